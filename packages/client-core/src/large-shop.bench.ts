@@ -12,7 +12,7 @@ import { bindProjectionHintStorage } from './projections/hints.ts';
 import { InventoryProjectionService } from './projections/inventory.ts';
 import { PartnerAccountProjectionService } from './projections/partner-accounts.ts';
 
-/** What staff wait for in a shop with years of history. */
+/** The work that staff wait for in a shop with years of history. */
 
 const LINES_OF_A_SALE = 20;
 const SALES = 300;
@@ -35,7 +35,7 @@ const beside = { name: 'its bare sums', measured: await measureBareSums() };
 report('add up all stock for the first time', firstBuild, { beside, maxRatio: 3 });
 report('add up all stock again', rebuild, { beside, maxRatio: 3 });
 
-/** As the client keeps them while it runs. */
+/** The projections as the client keeps them while it runs. */
 function projectionsOf({ database }: OpenShop) {
   bindProjectionHintStorage(database, createDatabaseLocalStorage(database));
   return {
@@ -102,7 +102,7 @@ const counters = { large: await openCounter(large, projections), small: await op
 const sales: Times = { large: [], small: [] };
 const updates: Times = { large: [], small: [] };
 for (let sale = 0; sale < SALES; sale++) {
-  // In turns, so that a busy moment of the machine falls on both.
+  // Both shops take turns, so that a busy moment of the machine falls on both.
   for (const size of ['large', 'small'] as const) {
     const { sell, update } = counters[size];
     sales[size].push(await timeOf(sell));
@@ -128,8 +128,8 @@ function reportBoth(name: string, times: Times, maxRatio: number): void {
 }
 
 /**
- * Of the fastest fifth. What else the machine does only ever adds, and never the same to both shops, while history itself
- * adds little: a sale touches some 300 pages, of which fewer are in the cache of a larger file.
+ * The times of the fastest fifth. Other work of the machine only ever adds to them, and never the same to both shops,
+ * while history itself adds little: a sale touches some 300 pages, of which fewer are in the cache of a larger file.
  */
 function middle(times: readonly number[]): Measured {
   const sorted = times.slice(WARM_UP).sort((a, b) => a - b);

@@ -11,7 +11,7 @@ import {
 } from './settlements/push-exclusion/index.ts';
 import { rebaseOrphanSettlementLedgerRows } from './settlements/rebase/index.ts';
 
-/** All that a synchronisation needs to get over what this device and the server disagree about. */
+/** Creates the resolver that settles what this device and the server disagree about in a synchronisation. */
 export function createConflictResolver(database: Database, mayEditGoods = () => true): ConflictResolver {
   const service = new ConflictResolutionService(database);
   return {

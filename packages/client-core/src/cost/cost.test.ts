@@ -54,7 +54,7 @@ describe('the cost of goods', () => {
       { ...bought('averaged', 10, 9999), shop_id: OTHER_SHOP },
       { ...bought('averaged', 10, 9999), is_deleted: true },
       bought('counted', 5, null),
-      // Bought too dear by mistake, sold in part, and then the purchase was voided.
+      // The goods were bought too dear by mistake and sold in part, and then the purchase was voided.
       bought('negative', 10, 100),
       bought('negative', 10, 1000, 2),
       { ...bought('negative', -5, -275, 3), type: 'sale' },

@@ -16,11 +16,11 @@ export interface SkuCostScope {
 }
 
 export interface SkuCostScopeAt extends SkuCostScope {
-  /** Movements of that very time still count. */
+  /** The time up to which movements count, those at exactly this time included. */
   readonly asOf?: Date | number | undefined;
 }
 
-/** What goods have cost on average, worked out from all that a shop has received and sold of them. */
+/** Works out the average cost of goods from all that a shop has received and sold of them. */
 export class MovingAverageCostService {
   private readonly database: Database;
 
@@ -40,7 +40,7 @@ export class MovingAverageCostService {
     );
   }
 
-  /** Only of SKUs that have one. Takes no longer for goods that have been sold for years. */
+  /** The averages of those SKUs that have one. The time it takes doesn't grow with the goods' history. */
   getBatchAverages(scope: SkuCostScope): Map<string, AverageCost> {
     const costs = calculateMovingAverageCost(readStockCostLedger(this.database, scope));
     return new Map(

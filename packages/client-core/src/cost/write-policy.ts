@@ -11,7 +11,7 @@ export interface PreciseUnitCost {
   readonly inventoryQty: number;
 }
 
-/** Decides what goods cost that a document moves, where the document doesn't say so itself. */
+/** Decides the cost of goods that a document moves, when the document doesn't state it itself. */
 export class StockWriteCostPolicyService {
   private readonly database: Database;
   private readonly costFallback: CostFallbackService;
@@ -43,7 +43,7 @@ export class StockWriteCostPolicyService {
     return this.costFallback.getCostWithFallback(tenantId, shopId, skuBusinessId).unitCost;
   }
 
-  /** What a SKU costs that is about to be created: as much as the others of its product. */
+  /** The cost of a SKU that is about to be created: that of the other SKUs of its product. */
   resolveMaterializationCostBaseline({
     tenantId,
     productBusinessId,

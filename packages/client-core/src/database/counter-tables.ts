@@ -14,7 +14,7 @@ import {
   StockMovement,
 } from './schema/index.ts';
 
-/** What sales write all day: a long document that had to be free of their changes would never be done. */
+/** The tables that sales write all day: a long document that had to be free of their changes would never be done. */
 export const COUNTER_TABLES = [
   SalesOrder,
   SalesOrderDetail,

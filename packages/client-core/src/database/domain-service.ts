@@ -13,7 +13,7 @@ import { createLogger, type Logger } from '../diagnostics/index.ts';
 
 type TenantRow = AnyRow & { tenant_id: string; is_deleted: boolean };
 
-/** What the services of the catalogue, the search and the reports share. */
+/** The base of the services of the catalogue, the search and the reports. */
 export class BaseDomainService {
   protected readonly database: Database;
   protected readonly logger: Logger;

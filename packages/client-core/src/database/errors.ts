@@ -24,7 +24,7 @@ export class ValidationError extends AppError {
 
 /**
  * The refusal of a row that the server would refuse when it is pushed. Most reasons are English and name columns, for
- * whoever looks for the fault. The user message says it in Chinese.
+ * developers. The user message says it in Chinese.
  */
 export function refusedForSync(reason: string, cause?: unknown): ValidationError {
   const refusal = '数据不符合同步提交要求，未写入本地数据库：';
@@ -43,7 +43,7 @@ const COLUMN_NAMES: readonly (readonly [column: RegExp, name: string])[] = [
   [/DECIMAL\([\d,]+\)，/, ''],
 ];
 
-/** Of several faults the first is enough. */
+/** Words the first of several faults, which is enough for the user. */
 function nameColumn(reason: string): string {
   const [first = ''] = reason.split('; ');
   return COLUMN_NAMES.reduce((text, [column, name]) => text.replace(column, name), first);

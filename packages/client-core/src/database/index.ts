@@ -12,7 +12,7 @@ export * from './queries.ts';
 export * from './recovery.ts';
 export * from './schema/index.ts';
 export * from './transaction.ts';
-// Without the issue of permits, which belongs to the offline policy.
+// `issueOfflineWritePermit` is left out, because only the offline policy may issue permits.
 export {
   assertValidDbWriteAuthority,
   authorizeCancelSyncWrite,

@@ -7,7 +7,7 @@ export interface KeyValueStorage {
   readonly removeItem: (key: string) => Promise<void>;
 }
 
-/** Lives in the database's file, and goes with it. */
+/** The texts live in the database's file, and go with it. */
 export function createDatabaseLocalStorage({ storage }: Database): KeyValueStorage {
   return {
     getItem: async (key) => storage.getLocal(key),
@@ -17,8 +17,8 @@ export function createDatabaseLocalStorage({ storage }: Database): KeyValueStora
 }
 
 /**
- * Stores texts together. It doesn't wait until the disk has them: after a power cut nothing can be there that was stored
- * later, so whoever stores something that matters next has them too. Inside a transaction they are a part of it.
+ * Stores texts together, without waiting until the disk has them. After a power cut nothing can be there that was
+ * stored later, so a later write that matters keeps them too. Inside a transaction they are a part of it.
  */
 export function storeLocalTexts({ storage }: Database, texts: ReadonlyMap<string, string>): void {
   const store = () => {

@@ -27,7 +27,7 @@ export interface OfflineWritePolicyPorts {
   /** Whether the first synchronisation after the login is still to come. */
   readonly pending: () => boolean;
   readonly isOffline: () => Promise<boolean>;
-  /** Stands for the context in which somebody writes: another value means another context. */
+  /** Stands for the context in which a user writes: another value means another context. */
   readonly generation?: () => unknown;
 }
 
@@ -43,7 +43,7 @@ export interface OfflineWritePolicy {
   ) => Promise<OfflineWriteBlockReason | undefined>;
   readonly shouldBlockOfflineCatalogWrite: (isOffline: boolean) => boolean;
   readonly shouldDisableOfflineCatalogExpansion: (isOffline: boolean, scene: string) => boolean;
-  /** Takes the place of the hook before it. Answers how to remove this one. */
+  /** Replaces the earlier hook. Returns the function that removes this one. */
   readonly registerPreWriteSyncHookCallback: (hook: PreWriteSyncHook) => () => void;
 }
 

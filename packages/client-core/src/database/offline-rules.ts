@@ -9,7 +9,7 @@ const COUNTER_SALE: OfflineWriteRule = { offlineAllowed: true, preWriteSync: tru
 const ONLINE: OfflineWriteRule = { offlineAllowed: false, preWriteSync: true };
 const ONLINE_AT_ONCE: OfflineWriteRule = { offlineAllowed: false, preWriteSync: false };
 
-/** What a user can set out to do. */
+/** The operations that a user can start. */
 export const OFFLINE_WRITE_RULES = {
   'sales.order.create': COUNTER_SALE,
   'sales.order.cancel': ONLINE,

@@ -4,7 +4,7 @@ import { describe, expect, it } from 'vitest';
 
 const source = join(import.meta.dirname, '..');
 
-/** The writer itself, and who keeps what comes from the server or never leaves the device. */
+/** The modules that may write past the checks: the writer, and those for rows of the server or of this device alone. */
 const WRITERS =
   /^(database|projections|sync)[\\/]|^text-search[\\/]change-notes\.ts$|^trading[\\/]command-attempts[\\/]take-over\.ts$/;
 const FOR_DEVELOPMENT = /[\\/]testing[\\/]|\.(test|bench)\.ts$/;

@@ -8,12 +8,12 @@ export type PostCommitHook = (database: Database, committed: readonly Model[]) =
 const hooks = new DatabaseListeners<PostCommitHook>();
 const log = createLogger('dbWriter');
 
-/** Answers how to remove the hook. */
+/** Returns the function that removes the hook. */
 export function registerPostCommitHook(database: Database, hook: PostCommitHook): () => void {
   return hooks.add(database, hook);
 }
 
-/** Never fails: what the hooks follow is stored already. */
+/** Never fails, because the write that the hooks follow is stored already. */
 export async function runPostCommitHooks(database: Database, committed: readonly Model[]): Promise<void> {
   if (committed.length === 0) return;
   for (const hook of hooks.of(database)) {

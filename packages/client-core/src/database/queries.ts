@@ -61,7 +61,7 @@ export function fetchSizesByIds(database: Database, tenantId: string, ids: reado
   return fetchByTenantAndFieldChunks(database, Size, tenantId, 'id', ids, [NOT_DELETED]);
 }
 
-/** Deleted ones too: old documents name them. */
+/** Includes deleted suppliers, because old documents name them. */
 export function fetchSuppliersByIds(
   database: Database,
   tenantId: string,

@@ -9,11 +9,11 @@ import { Supplier } from './schema/partners.ts';
 interface Parent {
   readonly id: string;
   readonly tenantId: string;
-  /** Of a SKU. */
+  /** The product of a SKU. */
   readonly productBusinessId?: string;
 }
 
-/** The same for the SKUs of a whole delivery: no more is read of them than counts. */
+/** The queries for parents read only the columns that count, since a delivery can name many SKUs. */
 const PARENTS = {
   product: {
     model: Product,

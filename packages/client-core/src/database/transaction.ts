@@ -1,40 +1,40 @@
 import type { Model } from '@marwinto/object-store';
 import type { ProjectionInvalidation } from './projection-protocol/index.ts';
 
-/** Collects what one write stores. */
+/** Collects the rows that one write stores. */
 export class DbTransaction {
   private readonly prepared = new Set<Model>();
   private readonly invalidations: ProjectionInvalidation[] = [];
   private checked = 0;
   private isCommitted = false;
 
-  /** Each once, in the order in which they were added. */
+  /** The prepared models, each once, in the order in which they were added. */
   get ops(): readonly Model[] {
     return [...this.prepared];
   }
 
-  /** Those that nobody has checked yet. */
+  /** The models that haven't been checked yet. */
   get uncheckedOps(): readonly Model[] {
     return this.ops.slice(this.checked);
   }
 
-  /** Beyond those that follow from the rows. */
+  /** The invalidations that don't follow from the rows themselves. */
   get projectionInvalidations(): readonly ProjectionInvalidation[] {
     return this.invalidations;
   }
 
-  /** Takes models with a prepared change, one by one or in lists. Nothing in their place is fine. */
+  /** Takes models with a prepared change, one by one or in lists, and skips null and undefined. */
   add(...items: readonly (Model | null | undefined | readonly (Model | null | undefined)[])[]): void {
     this.assertOpen();
     for (const model of items.flat()) {
       if (!model) continue;
       this.prepared.add(model);
-      // A new row may have been prepared before its write had its turn: from now on they share their fate.
+      // A new row may have been prepared before its write had its turn. From now on it is a part of the write.
       if (model.preparedState) model.collection.database.uncommitted.add(model);
     }
   }
 
-  /** What has been added so far is fit to be stored, and stays as it is. */
+  /** Freezes the rows that have been added so far, because they are checked and must be stored as they are. */
   markChecked(): void {
     for (const { raw } of this.prepared) Object.freeze(raw);
     this.checked = this.prepared.size;
@@ -45,7 +45,7 @@ export class DbTransaction {
     this.invalidations.push(...invalidations);
   }
 
-  /** Whoever still holds the transaction can't slip a row into a later write. */
+  /** Closes the transaction, so that no row is added to it after its write. */
   markCommitted(): void {
     this.isCommitted = true;
   }

@@ -6,12 +6,12 @@ export interface OfflineWritePermit {
   readonly operation: OfflineWriteOperation;
 }
 
-/** Who writes where. Rows of other tenants, shops and users are refused. */
+/** The user who writes, and the shop. Rows of other tenants, shops and users are refused. */
 export interface SyncWriteContext extends LocalSyncWriteContext {
   readonly tenantId: string;
-  /** Master data carries no user's name: without one, nobody's name is compared. */
+  /** Absent for master data, whose rows carry no user: then no row's user is compared. */
   readonly userId?: string | undefined;
-  /** In the shop; `*` grants everything. */
+  /** The user's permissions in the shop; `*` grants everything. */
   readonly permissions: readonly string[];
 }
 
@@ -32,7 +32,7 @@ export type SystemWriteReason = 'projection_rebuild' | 'sync_replay' | 'local_me
 export interface SystemWriteAuthority {
   readonly mode: Exclude<DbWriteMode, 'userWrite'>;
   readonly reason: SystemWriteReason;
-  /** Of the document that is reconciled. */
+  /** The context of the document that is reconciled. */
   readonly syncContext?: SyncWriteContext | undefined;
 }
 
@@ -42,11 +42,11 @@ export type DbWriteAuthority = UserWriteAuthority | SystemWriteAuthority;
 /** Throws when the write context is no longer the one in which the permit was given. */
 type Validator = () => void;
 
-// A record that is not in here was made elsewhere, whatever it looks like.
+// A permit that is not in here wasn't issued by this module, whatever it looks like.
 const permitValidators = new WeakMap<object, Validator>();
 const authorityValidators = new WeakMap<object, Validator>();
 
-/** For the offline write policy alone. */
+/** Only the offline write policy may issue permits. */
 export function issueOfflineWritePermit(
   operation: OfflineWriteOperation,
   validator: Validator,
@@ -67,7 +67,7 @@ export function authorizeUserSyncWrite(
   return issueUserAuthority(permit.operation, syncContext, validator);
 }
 
-/** For documents and whatever else belongs to one shop. */
+/** Authorises writes of documents and other rows that belong to one shop. */
 export function authorizeRequiredUserSyncWrite(
   permit: OfflineWritePermit,
   syncContext: SyncWriteContext & { readonly shopId: string; readonly userId: string },
@@ -125,7 +125,7 @@ function issueUserAuthority(
   return issue(authorityValidators, authority, validator);
 }
 
-/** What its maker does to the lists of permissions afterwards changes no authority. */
+/** Copies the context, so that a later change of the caller's list of permissions changes no authority. */
 function frozenCopy(context: SyncWriteContext): SyncWriteContext {
   const copy = structuredClone(context);
   Object.freeze(copy.permissions);

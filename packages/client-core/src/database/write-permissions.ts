@@ -11,7 +11,7 @@ export class SyncWritePermissionError extends Error {
   readonly code = 'sync_write_permission_denied';
   readonly table: string;
   readonly requiredPermissions: readonly string[];
-  /** Without the codes: they are for whoever gives rights. */
+  /** Names no permission codes, which only help the person who grants them. */
   readonly userMessage: string;
 
   constructor(table: string, requiredPermissions: readonly string[], label = '') {

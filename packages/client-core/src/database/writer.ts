@@ -14,10 +14,10 @@ import { assertValidDbWriteAuthority, type DbWriteAuthority } from './write-auth
 /** One write. No other can change what it reads before its rows are stored. */
 export interface DbWriteSpec<Result, Read = undefined> {
   /**
-   * For documents of thousands of rows, which would keep a sale waiting: `read` then runs before the write has its turn.
-   * It adds no more than new rows to these tables, and never looks at them unless `writeSync` asks them again; whenever
-   * another one has changed by then, it runs again. So it does when somebody else comes while the rows are being stored:
-   * they are given up for him, and the write begins anew.
+   * For documents of thousands of rows, which would keep a sale waiting: `read` then runs before the write has its
+   * turn. It may only add new rows to these tables, and doesn't look at them unless `writeSync` reads them again. When
+   * another table has changed by then, `read` runs again. So it does when other work comes while the rows are being
+   * stored: they are given up for it, and the write begins anew.
    */
   readonly neverReads?: readonly ModelClass[];
   readonly read?: (transaction: DbTransaction) => Read | Promise<Read>;
@@ -103,24 +103,24 @@ interface PreparedWrite<Result> {
 }
 
 /**
- * So often a draft is tried. The last one doesn't give way any more, and if it is outdated too, the write reads in its
- * own turn after all.
+ * The number of times that a draft is tried. The last one doesn't give way any more, and if it is outdated too, the
+ * write reads in its own turn after all.
  */
 const MOST_DRAFTS = 3;
 /** Rows that are checked at a time, so that others have their turn in between. */
 const CHECKED_AT_ONCE = 250;
 
-/** Whatever goes wrong, or is not stored on purpose, leaves the database and its models as they were. */
+/** A write that fails, or is not stored on purpose, leaves the database and its models as they were. */
 async function runWrite<Result, Read, Outcome>(
   database: Database,
   spec: DbWriteSpec<Result, Read>,
   finish: (write: PreparedWrite<Result>) => Outcome,
 ): Promise<Outcome> {
-  // What is refused anyway need not wait for its turn.
+  // A write without valid authority is refused before it waits for its turn.
   if (typeof spec.authority !== 'function') assertValidDbWriteAuthority(spec.authority);
   for (let count = 1; spec.neverReads && count <= MOST_DRAFTS; count++) {
     const draft = await database.draft(() => readBeside(database, spec), spec.neverReads);
-    // Storing so much takes long: whoever waits goes before it, and right after it, ahead of all that follows.
+    // Storing so many rows takes long: waiting work goes before it, and right after it, ahead of all that follows.
     await setImmediate();
     const written = await database.write(async () => {
       if (!draft.isCurrent()) return null;
@@ -132,7 +132,7 @@ async function runWrite<Result, Read, Outcome>(
   return database.write(() => takeTurn(database, spec, finish));
 }
 
-/** What was read for a write, and the changes that came of it. */
+/** The data that was read for a write, and the changes prepared from it. */
 interface ReadAhead<Read> {
   readonly data: Read;
   readonly transaction: DbTransaction;
@@ -155,7 +155,7 @@ async function readBeside<Result, Read>(
   return { data, transaction };
 }
 
-/** One that gives way stores nothing and answers null as soon as anybody else wants to read or write. */
+/** A draft that gives way stores nothing and answers null as soon as other work wants to read or write. */
 async function storeDraft<Result, Read, Outcome>(
   database: Database,
   spec: DbWriteSpec<Result, Read>,
@@ -167,7 +167,7 @@ async function storeDraft<Result, Read, Outcome>(
   try {
     const write = prepare(database, spec, data, transaction);
     const store = () => {
-      // It may have ended while others had their turn.
+      // The authority may have ended while other work had its turn.
       assertValidDbWriteAuthority(write.authority);
       const outcome = finish(write);
       transaction.markCommitted();
@@ -184,7 +184,7 @@ async function takeTurn<Result, Read, Outcome>(
   spec: DbWriteSpec<Result, Read>,
   finish: (write: PreparedWrite<Result>) => Outcome,
 ): Promise<Outcome> {
-  // What somebody has prepared and left must not be taken for a part of this write.
+  // Changes that were prepared and abandoned before must not be taken for a part of this write.
   healPreparedModelsFromDisk(database);
   const transaction = new DbTransaction();
   try {
@@ -218,7 +218,7 @@ function prepare<Result, Read>(
   return { result, authority, transaction };
 }
 
-/** A sale without one of its movements is worse than none. */
+/** Throws when a prepared row wasn't added to the write: a sale without one of its movements is worse than none. */
 function assertNoneForgotten(database: Database, ops: readonly Model[]): void {
   const added = new Set(ops);
   for (const model of database.uncommitted) {

@@ -26,7 +26,7 @@ describe('diagnostics', () => {
       error: expect.stringMatching(/^TypeError\/NO_STOCK \S*@diagnostics\.test\.ts:\d+:\d+/),
       error_cause: expect.stringMatching(/^Error\/11 \S*@diagnostics\.test\.ts/),
     });
-    // It is done again where the events of several processes come together.
+    // The fields are filtered once more where the events of several processes come together.
     expect(withoutData(kept)).toEqual(kept);
     expect(['sync.failed', 'bridge.started', 'sales.warn'].map(isFailure)).toEqual([true, false, true]);
   });

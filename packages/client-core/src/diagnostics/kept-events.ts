@@ -1,7 +1,7 @@
 import type { DiagnosticFields } from './session-diagnostics.ts';
 
 const FAILURE = /(failed|error|warn|_not_\w+)$/;
-/** What the program itself says. A text that somebody has entered may look otherwise. */
+/** Texts of the program itself, such as codes and calls. A text that a user has entered may look otherwise. */
 const OWN_WORD = /^[a-z][a-z._]*(\/\w+)*( \S*@[\w.-]+:\d+:\d+)*$/i;
 const CALL = /^ {4}at (?:(?<caller>.+) \()?(?:.*[\\/])?(?<place>[\w.-]+:\d+:\d+)\)?$/;
 const MOST_CALLS = 8;
@@ -12,7 +12,7 @@ export function isFailure(event: string): boolean {
 }
 
 /**
- * What of an event's fields may be kept in a file: nothing of customers, documents or secrets. Of an error these are its
+ * The fields of an event that may be kept in a file: nothing of customers, documents or secrets. An error keeps its
  * kind, its codes and the way to it, but not its message.
  */
 export function withoutData(fields: DiagnosticFields): DiagnosticFields {

@@ -3,7 +3,7 @@ export type DiagnosticSink = (event: string, fields: DiagnosticFields) => void;
 
 let sink: DiagnosticSink | undefined;
 
-/** Lets somebody listen, one at a time. Nothing may depend on what is recorded. */
+/** Sets the only listener. Nothing may depend on what is recorded. */
 export function setDiagnosticSink(next: DiagnosticSink | undefined): void {
   sink = next;
 }
@@ -12,7 +12,7 @@ export function recordSessionDiagnostic(event: string, fields: DiagnosticFields 
   try {
     sink?.(event, fields);
   } catch {
-    // A sale that is stored must not look failed because nobody could note it.
+    // A stored sale must not look failed because its event could not be recorded.
   }
 }
 

@@ -16,7 +16,7 @@ type Fields<Names extends readonly string[], Value> = {
   readonly [Name in Names[number]]?: Value | undefined;
 };
 
-/** What the header of a document tells. Each kind fills the fields that it has. */
+/** The header data of a document. Each kind fills the fields that it has. */
 export interface DocumentCardData
   extends Fields<typeof TEXT_FIELDS, string>,
     Fields<typeof NUMBER_FIELDS, number> {

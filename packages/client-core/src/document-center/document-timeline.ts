@@ -40,7 +40,7 @@ const DOCUMENT_TYPE_TO_PRINT_KIND: Readonly<Record<DocumentCenterType, DocKind>>
   expense: 'expense',
 };
 
-/** What they come to is what goods cost. */
+/** The documents whose totals reveal what goods cost. */
 const PURCHASES: ReadonlySet<DocumentCenterType> = new Set(['purchase', 'purchaseReturn']);
 
 /** All documents of the shop that the user may see, under the headings of their days. */

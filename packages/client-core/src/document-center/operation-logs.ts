@@ -12,7 +12,7 @@ import { Customer, type OperationLog, PartnerArFlow, Product, User } from '../da
 import type { OperationLogService } from '../master-data/index.ts';
 import { readSupplierNames, resolveAdminListWindow } from '../reads/index.ts';
 
-/** Who changed what in all shops, the newest first, by name as far as this till knows them. */
+/** The changes in all shops, the newest first, with the names of those users that this till knows. */
 export function listOperationLogsAdmin(
   database: Database,
   log: Pick<OperationLogService, 'getLogs'>,
@@ -44,7 +44,7 @@ export function listOperationLogsAdmin(
   }));
 }
 
-/** Everybody who has ever worked here: whoever has left may be the one that is looked for. */
+/** All users who ever worked here: the one that is looked for may have left. */
 export function listOperatorNames(
   database: Database,
   { tenantId, permissions }: CatalogScope,

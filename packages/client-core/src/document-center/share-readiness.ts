@@ -2,7 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import { type CancellableDocument, isDocumentTerminalCancelled } from '@marwinto/shared/documents';
 import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
 
-/** The server makes what is shared of its own data: it has to have the documents first. */
+/** The server builds what is shared from its own data, so it must have the documents first. */
 
 export class SalesOrderTicketShareError extends Error {
   override readonly name = 'SalesOrderTicketShareError';
@@ -42,7 +42,7 @@ async function synchronise(requestSync: RequestSync): Promise<void> {
   try {
     await requestSync();
   } catch (error) {
-    // The application has to see this one: it starts a new catalog and asks again.
+    // The application handles this error itself: it starts a new catalog and asks again.
     if (error instanceof Error && error.message === V2_ERROR_CODES.CATALOG_CURSOR_EXPIRED) throw error;
     throw new SalesOrderTicketShareError('同步失败，请检查网络后重试', { cause: error });
   }
@@ -62,7 +62,7 @@ const STATEMENT_TABLES: readonly (readonly [table: string, customerColumn: strin
   ['customer_asset_flows', 'customer_id'],
 ];
 
-/** Only this customer's documents matter: others may wait for good. */
+/** Waits only for the documents of this customer: other pending rows may never be sent. */
 export async function ensureStatementShareReady(
   database: Database,
   requestSync: RequestSync,
@@ -76,7 +76,7 @@ export async function ensureStatementShareReady(
 }
 
 function hasPendingRows({ storage }: Database, { tenantId, shopId, customerId }: StatementOwner): boolean {
-  // The plus signs leave the few pending rows as the only way in.
+  // The plus signs keep SQLite on the index of the few pending rows.
   return STATEMENT_TABLES.some(([table, customerColumn]) =>
     storage.first(
       `select 1 from ${table}

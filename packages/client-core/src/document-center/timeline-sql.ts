@@ -35,7 +35,7 @@ export const DOCUMENT_TABLES = {
 
 export interface DocumentTimelineQuery {
   readonly tenantId: string;
-  /** One for each kind, in the order of the categories. */
+  /** The sources of the list, one for each kind of document, in the order of the categories. */
   readonly sources: readonly (TimelineKind & { readonly query: DocumentListQuery })[];
   /** The money that was booked with a document shows only where the document itself doesn't. */
   readonly embeddedSettlementPolicy: 'hide-when-parent-matches';
@@ -52,7 +52,7 @@ export interface DocumentTimelineOptions
 
 interface TimelineKind {
   readonly documentType: DocumentCenterType;
-  /** Whose sales alone may show through their receipts: a user who may not see those of others. */
+  /** The user whose sales alone may show, in their receipts too, when he may not see those of others. */
   readonly salesOf?: string | undefined;
 }
 
@@ -67,7 +67,7 @@ export interface DocumentTimelineAnchor extends DocumentListAnchor {
 const TIMELINE_ORDER =
   'business_date DESC, created_at DESC, document_type COLLATE BINARY ASC, bill_no COLLATE BINARY DESC';
 
-/** None for somebody who may see no document. */
+/** Undefined for a user who may see no kind of document. */
 export function buildDocumentTimelineQuery(
   options: DocumentTimelineOptions,
 ): DocumentTimelineQuery | undefined {
@@ -262,7 +262,7 @@ const SALE_RECEIPT_TYPES = EMBEDDED_FINANCIAL_SOURCE_RULES.flatMap(
     financialTable === DOCUMENT_TABLES.receipt && sourceTable === DOCUMENT_TABLES.sales ? referenceTypes : [],
 );
 
-/** The receipt tells who has bought, and for how much. */
+/** Leaves out receipts of other users' sales, because a receipt tells the customer and the amount. */
 function isOfNoOtherSale(tenantId: string, userId: string): SqlFragment {
   return {
     sql: `(COALESCE(h.reference_type, '') NOT IN (${SALE_RECEIPT_TYPES.map(() => '?').join(', ')})

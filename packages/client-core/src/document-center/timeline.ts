@@ -184,7 +184,7 @@ function hydrate(
   return nameShops(database, tenantId, ordered);
 }
 
-/** Without the reversals themselves. */
+/** The rows that a reversal has voided, without the reversals themselves. */
 function findVoidedOriginals(
   database: Database,
   tenantId: string,

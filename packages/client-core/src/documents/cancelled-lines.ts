@@ -24,7 +24,7 @@ export function prepareCancelledLines<Line extends DocumentVersion, Field extend
   };
 }
 
-/** Without its predecessor's id, a version would belong to no chain. */
+/** A version without its predecessor's event id would belong to no chain. */
 export function assertLinesHaveEventIds(
   lines: readonly DocumentVersion[],
   service: string,

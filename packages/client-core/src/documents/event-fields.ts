@@ -17,7 +17,7 @@ type FieldOf<M extends Model> = Extract<
   keyof M
 >;
 
-/** What a version is made of. Members that the table's list doesn't name are left out. */
+/** The data of a version. Members that the table's list doesn't name are left out. */
 export type VersionData<M extends DocumentVersion, Field extends keyof M> = {
   readonly [Name in Field]?: M[Name] | undefined;
 } & VersionTimes;
@@ -30,7 +30,7 @@ interface VersionTimes {
 export interface EventFields<M extends DocumentVersion, Field extends keyof M> {
   readonly model: ModelClass<M>;
   readonly fields: readonly Field[];
-  /** All that one version hands on to the next. */
+  /** The values that one version hands on to the next. */
   snapshot(record: M): Pick<M, Field | 'createdAt' | 'lastModified'>;
   initialize(data: VersionData<M, Field>): (version: M) => void;
   prepareEvent(
@@ -39,7 +39,7 @@ export interface EventFields<M extends DocumentVersion, Field extends keyof M> {
     previous?: readonly M[],
     sideEffects?: readonly Model[],
   ): PreparedVersion<M>;
-  /** Lines, or a chain of versions of which only the last says that it is the latest. Replaces nothing by itself. */
+  /** Prepares lines, or a chain of versions with only the last as the latest. Replaces no stored version by itself. */
   prepareEvents(
     store: EventStore,
     data: readonly VersionData<M, Field>[],
@@ -97,7 +97,7 @@ export function defineEventFields<M extends DocumentVersion>(
 function fillVersion(version: DocumentVersion, fields: readonly string[], data: object & VersionTimes): void {
   const listed = new Set(fields);
   Object.assign(version, Object.fromEntries(Object.entries(data).filter(([name]) => listed.has(name))));
-  // The document keeps its times, which the model doesn't let anybody else set.
+  // The document keeps its times, which are read-only on the model.
   if (data.createdAt) version.raw.created_at = data.createdAt.getTime();
   if (data.lastModified) version.raw.last_modified = data.lastModified.getTime();
 }

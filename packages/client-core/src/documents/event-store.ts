@@ -36,7 +36,7 @@ export type PreparedVersion<M extends DocumentVersion> = readonly [version: M, .
 
 /**
  * Reads the versions of documents and prepares new ones. A version is never rewritten: a change adds a further one and
- * takes the mark of being the latest from the one before. Whoever prepares adds the rows to one write.
+ * takes the mark of being the latest from the one before. The caller stores all prepared rows in one write.
  */
 export class EventStore {
   private readonly database: Database;
@@ -64,7 +64,7 @@ export class EventStore {
     return (this.getLatestState(model, billNo, tenantId)?.sequence ?? 0) + 1;
   }
 
-  /** From the first version to the latest. */
+  /** All versions of a document, from the first to the latest. */
   getEventHistory<M extends DocumentVersion>(
     model: ModelClass<M>,
     billNo: string,

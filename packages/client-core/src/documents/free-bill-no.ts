@@ -10,11 +10,11 @@ export interface NumberedDocuments {
 export interface FreeBillNoOptions {
   /** Numbers of documents that are not stored yet. */
   readonly taken?: ReadonlySet<string>;
-  /** How a document's row carries its number. */
+  /** Turns a document's number into the one that its row carries. */
   readonly toRow?: (billNo: string) => string;
 }
 
-/** A number that no document has here: two that drew the same one within a second would be taken for one. */
+/** A number that no document on this device has: two documents with the same number would be taken for one. */
 export function generateFreeBillNo(
   database: Database,
   { table, tenantId, prefix }: NumberedDocuments,

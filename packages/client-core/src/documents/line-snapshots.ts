@@ -60,8 +60,8 @@ export function fetchLatestSkuRecordsByBusinessIds(
 }
 
 /**
- * By SKU. `prepared` are the rows of the same write, for SKUs, colours and sizes that it creates itself. Products must be
- * stored already.
+ * The snapshots by SKU. `prepared` are the rows of the same write, for SKUs, colours and sizes that it creates itself.
+ * Products must be stored already.
  */
 export function loadDocumentLineSnapshotsBySkuBusinessIds(
   database: Database,

@@ -11,7 +11,7 @@ export type OnlineCancellation<M extends DocumentVersion, Field extends keyof M>
   EventFields<M, Field>['snapshot']
 > & { readonly id: string; readonly syncStatus: 'synced' };
 
-/** What the server doesn't answer is taken from the version before. */
+/** Fields that the server's answer lacks are taken from the version before. */
 export function toOnlineCancellation<M extends DocumentVersion, Field extends keyof M>(
   events: EventFields<M, Field>,
   head: M,

@@ -9,7 +9,7 @@ import {
 import { createLogger, type Logger } from '../diagnostics/index.ts';
 import type { DocumentVersion, EventStore, PreparedVersion } from './event-store.ts';
 
-/** The number stays taken when its document is cancelled, and in every shop of the tenant. */
+/** A number stays taken when its document is cancelled, and in every shop of the tenant. */
 export class DuplicateBillNoError extends Error {
   override readonly name = 'DuplicateBillNoError';
   readonly code = 'DUPLICATE_BILL_NO';
@@ -26,7 +26,7 @@ export interface CancellableVersion extends DocumentVersion {
   readonly cancelledAt: Date | null;
 }
 
-/** One for all rows of a cancellation. */
+/** The context that all rows of a cancellation share. */
 export interface CancellationContext {
   readonly tenantId: string;
   readonly shopId: string;
@@ -37,7 +37,7 @@ export interface CancellationContext {
 
 type Prepared = Model | null | undefined | readonly (Model | null | undefined)[];
 
-/** What a cancellation takes back is known to the document's own service. The `build` functions can't wait. */
+/** Tells how documents of a kind are cancelled. The `build` functions run inside the write and can't wait. */
 export interface CancellationConfig<Header extends CancellableVersion, Line extends DocumentVersion> {
   readonly model: ModelClass<Header>;
   /** The tables of the document's lines. */
@@ -47,7 +47,7 @@ export interface CancellationConfig<Header extends CancellableVersion, Line exte
   readonly cancelledBy: string;
   readonly authority: DbWriteAuthority;
   readonly writer?: typeof dbWriteTransaction | undefined;
-  /** Refuses by throwing, and reads what the rest will need. The lines come by the name of their table. */
+  /** Throws to refuse, and reads what the `build` functions need. The lines come by the name of their table. */
   readonly beforeTransaction?: (
     current: Header,
     details: ReadonlyMap<string, readonly Line[]>,
@@ -61,7 +61,7 @@ export interface CancellationConfig<Header extends CancellableVersion, Line exte
   readonly buildMoneyFlowReversal: (current: Header, context: CancellationContext) => Prepared;
 }
 
-/** What the services of all documents share. */
+/** The base of the services of all documents. */
 export class BaseOrderService {
   protected readonly database: Database;
   protected readonly eventStore: EventStore;

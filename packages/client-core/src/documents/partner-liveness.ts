@@ -3,7 +3,7 @@ import { type DocumentPartnerLink, PartnerUnavailableError } from '@marwinto/sha
 import { Customer, Supplier, ValidationError } from '../database/index.ts';
 import { findAccountHolder, findPartner, PARTNER_NOUNS, type PartnerAccountScope } from '../reads/index.ts';
 
-/** Who a document of the link's table is written for. */
+/** The customer or supplier that a document of the link's table is written for. */
 export type PartnerOf<Link extends DocumentPartnerLink> = Link['partnerTable'] extends 'customers'
   ? Customer
   : Supplier;
@@ -48,7 +48,7 @@ export function requireActivePartner<Link extends DocumentPartnerLink>(
   throw new ValidationError(`请选择有效${PARTNER_NOUNS[role]}`);
 }
 
-/** Money also settles what is open again with a partner who was deleted. */
+/** Money can also settle what is still open with a deleted partner. */
 export function assertAccountHolder({
   database,
   partnerName,

@@ -11,7 +11,7 @@ export interface StockMovementParams {
   readonly skuBusinessId: string;
   readonly sku: string;
   readonly type: StockMovementType;
-  /** In base units. The type decides the sign, here and of the cost. */
+  /** The quantity in base units. The type decides its sign, and that of the cost. */
   readonly quantity: number;
   readonly totalCost?: number | null | undefined;
   readonly referenceType: string;

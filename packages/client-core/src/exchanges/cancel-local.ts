@@ -34,7 +34,7 @@ interface StoredExchange {
   readonly head: SalesExchange;
   readonly returnLines: readonly SalesExchangeReturnDetail[];
   readonly outLines: readonly SalesExchangeOutDetail[];
-  /** With the exchange itself. Later receipts stay. */
+  /** The amount that was paid with the exchange itself. Later receipts stay. */
   readonly paidAmount: number;
   /** The documents that the exchange's credit still settles. */
   readonly credited: readonly LinkedCancelRollbackTarget[];
@@ -78,7 +78,7 @@ function readExchange(
   };
 }
 
-/** Without its predecessor's id, a version would belong to no chain. */
+/** A version without its predecessor's event id would belong to no chain. */
 function assertEventIds(side: 'return' | 'out', lines: readonly ExchangeLine[]): void {
   if (lines.every(({ eventId }) => eventId)) return;
   throw new Error(`[SalesExchangeService] ${side} detail cancel requires eventId`);

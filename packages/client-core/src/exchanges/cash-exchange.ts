@@ -43,7 +43,7 @@ export function prepareCashExchange(
   const { measure_unit: measureUnit } = product;
   const outTotalAmount = lineAmount(unitPrice, quantity);
   const netAmount = safeSubtract(outTotalAmount, returnTotalAmount);
-  // Nobody has said that stored value pays the difference.
+  // The customer hasn't chosen stored value, so the difference is paid by the default method.
   const payment = { ok: true, paidAmount: netAmount, paymentMethod: DEFAULT_PAYMENT_METHOD } as const;
   const settled = netAmount < 0 ? settle(netAmount) : payment;
   if (!settled.ok) throw new ValidationError(settled.message);

@@ -82,7 +82,7 @@ describe('goods of a past sale come back', () => {
     { paid: 50, refunds: [0, 0, 50], owed: 0 },
     { paid: 35, refunds: [0, 0, 35], owed: 0 },
     { paid: 0, refunds: [0, 0, 0], owed: 0 },
-    // He keeps some.
+    // The customer keeps some of the goods.
     { paid: 50, refunds: [0, 0], owed: 0 },
     { paid: 80, refunds: [0, 30], owed: 0 },
     { paid: 10, refunds: [0, 0], owed: 40 },

@@ -6,14 +6,14 @@ export interface SalesExchangeCreateParams {
   readonly shopId: string;
   readonly operatedBy: string;
   readonly permissions?: readonly string[] | undefined;
-  /** The server gives an exchange that it books a number of its own. */
+  /** The bill number, which the server replaces when it books the exchange. */
   readonly billNo: string;
   readonly customerId: string;
   readonly customerName?: string | undefined;
   /** The row of any version of the sale that the goods come from. */
   readonly originalOrderId?: string | undefined;
   readonly returnItems: readonly SalesOrderItem[];
-  /** What the customer takes away. */
+  /** The goods that the customer takes away. */
   readonly exchangeItems?: readonly SalesOrderItem[] | undefined;
   readonly returnTotalAmount: number;
   readonly outTotalAmount: number;
@@ -23,8 +23,8 @@ export interface SalesExchangeCreateParams {
   readonly paidAmount?: number | undefined;
   readonly paymentMethod?: string | undefined;
   readonly remark?: string | undefined;
-  /** Of the form that the exchange comes from: the server books it once under this id. */
+  /** The id of the form that the exchange comes from: the server books it once under this id. */
   readonly clientRequestId?: string | undefined;
-  /** The business day that was chosen, if one was. */
+  /** The business day, when the user chose one. */
   readonly billDate?: Date | undefined;
 }

@@ -29,7 +29,7 @@ import { validateLinkedOriginalExchangeReturn } from './linked-return.ts';
 export interface LocalExchange {
   readonly params: SalesExchangeCreateParams;
   readonly permit: OfflineWritePermit;
-  /** Throws when the number is taken. Without it, nobody looks. */
+  /** Throws when the number is taken. When absent, the number isn't checked. */
   readonly assertBillNoIsFree?: (() => void) | undefined;
 }
 
@@ -130,7 +130,7 @@ async function compileExchange(
       orderBillNo,
       allocatedAmount: step.amount,
     })),
-    // Whatever moves points or stored value is booked by the server.
+    // The server books all exchanges that move points or stored value, so none are booked here.
     retailEnabled: false,
     storedValueEverEnabled: false,
     storedValueBalance: 0,

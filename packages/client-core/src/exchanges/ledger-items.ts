@@ -15,7 +15,7 @@ export function buildLocalExchangeReturnLedgerItems(
   return items.map((item) => {
     const soldLine = findSoldLine(item);
     return {
-      // What is in stock by now doesn't say what these goods cost.
+      // The precise cost is that of the current stock, not of these goods.
       ...buildLedgerLineItem(item, costs.get(item.skuBusinessId)),
       preciseCost: undefined,
       originalDetailId: soldLine?.id,

@@ -12,7 +12,7 @@ import type { MaterializedItem } from '../sku-materialisation/index.ts';
 
 export type SoldLineRow = RowOf<SalesOrderDetail>;
 
-/** Finds the sold line that a returned one gives back, if the sale had its goods at all. */
+/** Finds the sold line that a returned one gives back; nothing when the sale doesn't have the goods. */
 export type FindSoldLine = (
   item: Pick<MaterializedItem, 'originalDetailId' | 'skuBusinessId'>,
 ) => SoldLineRow | undefined;
@@ -86,7 +86,7 @@ export function validateLinkedOriginalExchangeReturn({
   }
 }
 
-/** A line that doesn't say which one it gives back is matched by its SKU. */
+/** A returned line that names no sold line is matched by its SKU. */
 function soldLineFinder(soldLines: readonly SoldLineRow[]): FindSoldLine {
   const byId = new Map(soldLines.map((line) => [line.id, line]));
   const bySku = new Map(soldLines.map((line) => [line.sku_business_id, line]));

@@ -34,13 +34,13 @@ export interface AcceptedExchange {
   readonly pointsEarned: number;
   readonly paymentMethod: string;
   readonly remark: string | null;
-  /** All that a ticket needs. */
+  /** The data that a ticket prints. */
   readonly printSnapshot: ExchangeResult['printSnapshot'];
 }
 
 type Trade = Pick<OnlineTradeCommandClient, 'executeCommand'>;
 
-/** Has the server book an exchange. SKUs that were missing stay, whatever it answers. */
+/** Has the server book an exchange. SKUs that were created for it stay, whatever the server answers. */
 export async function executeOnlineExchangeCreate({
   onlineTrade,
   goods,
@@ -54,7 +54,7 @@ export async function executeOnlineExchangeCreate({
   readonly skuMaterializer: Pick<SkuMaterializer, 'materializeSkuLines'>;
   readonly input: SalesExchangeCreateParams;
   readonly permit: OfflineWritePermit;
-  /** Of the sale that the goods come from: while the outcome is open, nothing else may change it. */
+  /** The sale that the goods come from: while the outcome is open, nothing else may change it. */
   readonly originalBillNo?: string | undefined;
 }): Promise<AcceptedExchange> {
   const { tenantId, shopId, operatedBy, permissions = [], clientRequestId } = input;
@@ -110,7 +110,7 @@ function toAcceptedExchange(
   { tenantId, shopId, customerId }: SalesExchangeCreateParams,
 ): AcceptedExchange {
   const { printSnapshot } = result;
-  // The exchange stands, so a time that can't be read must not make it look failed.
+  // The exchange is booked, so an unreadable time must not make it look failed.
   const billDate = toDate(printSnapshot.billDate) ?? new Date();
   return {
     id: result.exchangeId,

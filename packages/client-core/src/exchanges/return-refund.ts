@@ -12,10 +12,10 @@ import {
 import type { ExchangeRow, RetailReturnSource } from '../return-sources/index.ts';
 import { findConfirmedRetailSettlement } from '../tenant-settings/index.ts';
 
-/** Takes what goes out less what comes back: negative when the shop owes the difference. */
+/** `netAmount` is the value that goes out less the value that comes back: negative when the shop owes the difference. */
 export type SettleReturn = (netAmount: number) => ReturnRefund | Refusal;
 
-/** How a customer's goods are settled as the books stand now. */
+/** Prepares the settlement of a customer's returned goods by his current balance. */
 export function prepareReturnSettlement(
   database: Database,
   { tenantId, shopId }: { readonly tenantId: string; readonly shopId: string },

@@ -50,7 +50,7 @@ export interface SalesExchangeServiceDependencies extends TradeServiceDependenci
   readonly costPolicy: Pick<StockWriteCostPolicyService, 'getBatchPreciseCosts'>;
 }
 
-/** What of an exchange decides who books it. */
+/** The fields of an exchange that decide whether the server books it. */
 export type ExchangeRoutingParams = Pick<
   SalesExchangeCreateParams,
   | 'tenantId'
@@ -173,7 +173,7 @@ export class SalesExchangeService extends TradeService<SalesExchangeServiceDepen
     return { exchangeSpec, route: resolveDomainWriteChannel(exchangeSpec) };
   }
 
-  /** What a new exchange starts from that repeats an earlier one. */
+  /** The data of an earlier exchange that a new one starts from. */
   getPrefillData(
     exchangeId: string,
     { preserveOriginalOrderLink = false }: { readonly preserveOriginalOrderLink?: boolean | undefined } = {},
@@ -222,7 +222,7 @@ export class SalesExchangeService extends TradeService<SalesExchangeServiceDepen
     return source;
   }
 
-  /** As long as the server may still refund a sale, what is left to return of it isn't known. */
+  /** While the server may still refund another return of the sale, the quantity left to return isn't known. */
   private async assertNoOtherReturnPending(
     params: SalesExchangeCreateParams,
     originalBillNo: string,
@@ -234,7 +234,7 @@ export class SalesExchangeService extends TradeService<SalesExchangeServiceDepen
     if (pending.some(isOther)) await onlineTrade?.assertBillNotPending(params, originalBillNo);
   }
 
-  /** A sale that was settled at the counter is refunded by the same rules, though the tenant has left them. */
+  /** A sale that was made under retail settlement is refunded by its rules, even after the tenant has left it. */
   private isHistoricalRefund(source: SalesOrder, params: ExchangeRoutingParams, retail: boolean): boolean {
     if (source.paymentMethod === STORED_VALUE_METHOD) return true;
     const { tenantId, shopId } = params;

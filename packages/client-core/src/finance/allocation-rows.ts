@@ -28,9 +28,9 @@ export interface SettlementAllocationParams {
   /** Negative when it takes an allocation back. */
   readonly amount: number;
   readonly sourceBillNo: string;
-  /** Where it doesn't follow from the bill number of the source. */
+  /** The document type of the source, when its bill number doesn't tell it. */
   readonly sourceType?: string | null | undefined;
-  /** One for all allocations of a command. A cancellation needs none: it happens once. */
+  /** One id for all allocations of a command. A cancellation happens only once and needs none. */
   readonly operationId?: string | undefined;
   /** Ties the row to one version of the document, stored or prepared. */
   readonly orderEvent?: Model | undefined;
@@ -109,10 +109,10 @@ export interface AllocationTarget extends CancellableDocument {
 }
 
 export interface AllocationTargetState<Target extends AllocationTarget = AllocationTarget> {
-  /** What is asked for. */
+  /** The share that is to be put on the document. */
   readonly allocation: OrderAllocation;
   readonly currentState: Target;
-  /** What is settled already, linked receipts and payments included. */
+  /** The amount settled already, linked receipts and payments included. */
   readonly effectivePaidAmount?: number | undefined;
 }
 
@@ -246,7 +246,7 @@ export function buildChainedOrderAllocationOps({
   });
 }
 
-/** One cancelled document refuses the whole command. */
+/** A single cancelled document refuses the whole command. */
 export function assertLinkedSettlementAllocationStates(
   states: readonly {
     readonly allocation: Pick<OrderAllocation, 'billNo' | 'allocatedAmount'>;

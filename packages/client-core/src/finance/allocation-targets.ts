@@ -22,13 +22,13 @@ import {
   type SettlementStep,
 } from './allocation-rows.ts';
 
-/** Whose documents a settlement may touch. */
+/** The shop and the partner whose documents a settlement may touch. */
 export interface AllocationScope {
   readonly shopId: string;
   readonly partnerId: string;
 }
 
-/** A document together with what several sources pay of it. */
+/** A document together with the amounts that several sources pay of it. */
 export interface ChainedAllocationItem {
   readonly currentState: SettledDocument;
   readonly effectivePaidAmount?: number | undefined;
@@ -48,7 +48,7 @@ const EXCHANGE_WARNINGS = {
   clampWarnMessage: '退换货分配金额被 clamp',
 } as const;
 
-/** The documents of one table that money is to be put on, as they are now. Refuses what can't take any. */
+/** The documents of one table that money is to be put on, as they are now. Refuses those that can't take any. */
 export function readAllocationStates({
   database,
   table,

@@ -33,7 +33,7 @@ import {
 
 const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
 
-/** What some list asks for beside its page. */
+/** The filters of the lists of receipts, payments and expenses. */
 type ListedMoney = MoneyListOptions & Parameters<typeof buildExpenseListQuery>[1];
 type MoneyRow = RowOf<Receipt> | RowOf<Payment> | RowOf<Expense>;
 
@@ -142,7 +142,7 @@ export async function listExpensesPage(
   });
 }
 
-/** Asked for by its number, money is found whoever has booked it, and whichever way it went. */
+/** A search for an exact number drops the list's own filters, so that reversals and money of documents are found too. */
 function buildMoneyQuery(
   { scope: { tenantId, shopId, permissions }, keyword, options }: ListRequest,
   build: (tenantId: string, options: ListedMoney) => DocumentListQuery | undefined,
@@ -158,7 +158,7 @@ function buildMoneyQuery(
   return query && { ...query, equals: [...query.equals, { column: 'bill_no', value }] };
 }
 
-/** What the lists tell of all money alike. */
+/** The fields that the three lists have in common. */
 function readStates(
   { database, scope }: ListRequest,
   table: string,
@@ -173,7 +173,7 @@ function readStates(
       billNo: row.bill_no,
       amount: row.amount,
       paymentMethod: row.payment_method,
-      // What voids another is not void itself.
+      // A reversal doesn't count either, but it isn't cancelled itself.
       cancelled: !counts && !isDeterministicReverseBillNo(row.bill_no),
       synced,
       canVoid: synced && counts,

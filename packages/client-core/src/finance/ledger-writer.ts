@@ -24,11 +24,11 @@ type LedgerLists = Pick<
 >;
 
 export interface LedgerWriteOptions {
-  /** When it was done, where that isn't what the rows say. */
+  /** The time of the operation, when it differs from the one in the rows. */
   readonly operatedAt?: Date | undefined;
   /** Tells the allocations of one command from those of another. */
   readonly operationId?: string | undefined;
-  /** Of the allocations. */
+  /** The time of the allocations. */
   readonly occurredAt?: Date | undefined;
 }
 
@@ -140,7 +140,7 @@ export function prepareCompiledAssetFlowOps(
   );
 }
 
-/** No allocation is tied to a version of its document. */
+/** The allocations aren't tied to a version of their document. */
 export function prepareCompiledAllocationOps(
   database: Database,
   rows: readonly LedgerAllocationRow[],

@@ -7,15 +7,15 @@ import {
 } from '../database/index.ts';
 import type { CashierScope, OnlineTradeCommandClient } from '../trading/index.ts';
 
-/** What commands that move money work with. */
+/** The services that commands moving money use. */
 export interface MoneyAccess {
   readonly database: Database;
   readonly offlineWrites: OfflineWritePolicy;
-  /** Absent where nobody trades through the server. */
+  /** Absent when the shop doesn't trade through the server. */
   readonly onlineTrade?: OnlineTradeCommandClient | undefined;
 }
 
-/** Who moves money, and what he may do. */
+/** The user who moves money, with his permissions. */
 export interface MoneyUser extends CashierScope {
   readonly permissions: readonly string[];
 }

@@ -36,7 +36,7 @@ import type { ReceiptParams } from './settlement-params.ts';
 import { type AcceptedTopUp, createStandaloneReceipt, type ReceiptIntent } from './standalone-receipts.ts';
 import { type ParamsOf, ValidatedFlows } from './validated-flows.ts';
 
-/** The one place where money moves: what prepares rows leaves the write to the caller, all else is done when it answers. */
+/** All money moves through here. Methods that prepare rows leave the write to the caller; the others have written it. */
 export class MoneyFlowService extends ValidatedFlows implements MoneyAccess {
   readonly database: Database;
   readonly offlineWrites: MoneyAccess['offlineWrites'];
@@ -124,7 +124,7 @@ export class MoneyFlowService extends ValidatedFlows implements MoneyAccess {
     return this.manualOps.prepareBalanceAdjustMoneyFlow(params);
   }
 
-  /** In yuan, over all shops. */
+  /** The partner's balance in yuan, over all shops. */
   getBalance(tenantId: string, partnerId: string, partnerType: PartnerType): number {
     return this.getBalances(tenantId, [partnerId], partnerType).get(partnerId) ?? 0;
   }

@@ -15,7 +15,7 @@ export interface OpenDocument {
   readonly table: SettlementOrderTable;
   readonly head: SettledHeader;
   readonly total: number;
-  /** Linked settlements included. */
+  /** The paid amount, linked settlements included. */
   readonly paid: number;
   readonly unpaid: number;
 }

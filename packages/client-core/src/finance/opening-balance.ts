@@ -32,7 +32,7 @@ import { OperationLogService } from '../master-data/index.ts';
 import { buildPartnerAccountScopeClauses } from '../reads/index.ts';
 import { confirmedRetailMode } from '../tenant-settings/index.ts';
 
-/** What the server has made of an adjustment. */
+/** The server's answer to an adjustment. */
 export type OpeningBalanceSubmissionStatus = 'accepted' | 'pending' | 'rejected';
 
 export interface OpeningBalanceAdjustmentDetail {
@@ -42,7 +42,7 @@ export interface OpeningBalanceAdjustmentDetail {
   readonly operatorName: string;
 }
 
-/** Says what a partner and the shop owed each other before the shop's documents began, and corrects it. */
+/** Reads and corrects what a partner and the shop owed each other before the shop's first documents. */
 export class OpeningBalanceAdjustmentService {
   private readonly database: Database;
   private readonly offlineWrites: OfflineWritePolicy;
@@ -87,8 +87,8 @@ export class OpeningBalanceAdjustmentService {
   }
 
   /**
-   * Adds what is missing to the target and answers the id of the adjustment. It holds only if the balance is still the
-   * one that the baseline tells. `canCommit` is asked right before.
+   * Books the difference to the target and returns the adjustment's id. Refuses when the balance has changed since the
+   * snapshot, or when `canCommit`, asked right before the write, says no.
    */
   async create(
     { snapshot }: PartnerOpeningBalance,

@@ -14,7 +14,7 @@ import {
   queryPartnerAccountBalance,
 } from '../reads/index.ts';
 
-/** What the partners have in their wallets, in all shops together. Every partner has an entry. */
+/** The wallet balances of the partners, over all shops. Every partner has an entry. */
 export function queryWalletBalances(
   database: Database,
   tenantId: string,

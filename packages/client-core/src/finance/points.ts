@@ -7,11 +7,11 @@ import type { MoneyAccess, MoneyUser } from './money-access.ts';
 
 export interface AdjustPointsParams extends MoneyUser {
   readonly customerId: string;
-  /** Negative takes points away. */
+  /** A negative delta takes points away. */
   readonly delta: number;
-  /** The reason. */
+  /** The reason for the adjustment. */
   readonly remark: string;
-  /** A second try under it is the same adjustment. */
+  /** A repeated request with the same id is the same adjustment. */
   readonly clientRequestId?: string | undefined;
   readonly billDate?: Date | undefined;
 }

@@ -10,7 +10,7 @@ import {
 } from './allocation-rows.ts';
 import { type OpenDocument, readOpenDocuments, toSettlementCandidate } from './open-documents.ts';
 
-/** What a return credits to one document. */
+/** The credit that one document gets from a return. */
 export interface ReturnCreditAllocationItem {
   readonly orderTable: SettlementOrderTable;
   readonly orderBillNo: string;
@@ -24,16 +24,16 @@ interface ReturnCredit {
   readonly database: Database;
   readonly tenantId: string;
   readonly shopId: string;
-  /** The return itself. */
+  /** The number of the return itself. */
   readonly sourceBillNo: string;
   readonly creditAmount: number;
   /** The document that the goods came with: it is credited first. */
   readonly preferredOrderBillNo?: string | null | undefined;
-  /** Never credited. */
+  /** A document that never gets the credit. */
   readonly excludeBillNo?: string | undefined;
 }
 
-/** Spreads what a return leaves the customer over his unpaid sales and exchanges. */
+/** Spreads the credit that a return leaves the customer over his unpaid sales and exchanges. */
 export function readCustomerReturnCreditAllocations({
   customerId,
   ...credit
@@ -41,7 +41,7 @@ export function readCustomerReturnCreditAllocations({
   return readAllocations(['sales_orders', 'sales_exchanges'], credit, customerId);
 }
 
-/** Spreads what a return leaves the shop over the supplier's unpaid orders. */
+/** Spreads the credit that a return leaves the shop over the supplier's unpaid orders. */
 export function readSupplierReturnCreditAllocations({
   supplierId,
   ...credit
@@ -95,7 +95,7 @@ export function buildSupplierReturnCreditAllocationOps({
   readonly database: Database;
   readonly items: readonly ReturnCreditAllocationItem[];
   readonly operatedBy: string;
-  /** One for all rows of the return. */
+  /** One id for all rows of the return. */
   readonly operationId: string;
 }): SettlementAllocation[] {
   return items.flatMap(({ orderTable, head, totalOrderAmount, effectivePaidAmount, step }) =>

@@ -1,7 +1,7 @@
 import type { MoneyUser } from './money-access.ts';
 
 export interface MoneyParams extends MoneyUser {
-  /** Without the prefix that the row of a receipt or payment gets. */
+  /** The number without the prefix that the row of a receipt or payment gets. */
   readonly billNo: string;
   readonly amount: number;
   readonly paymentMethod?: string | undefined;
@@ -12,7 +12,7 @@ export interface ReceiptParams extends MoneyParams {
   readonly customerId: string;
   readonly customerName: string;
   readonly remark?: string | undefined;
-  /** A second try under it is the same receipt. */
+  /** A repeated request with the same id is the same receipt. */
   readonly clientRequestId?: string | undefined;
 }
 

@@ -2,9 +2,9 @@ import type { SettlementAllocationMode, SettlementAllocationPlan } from '@marwin
 import { safeAdd, safeSubtract, toCents } from '@marwinto/shared/money';
 import type { AppliedAllocationLine } from './allocation-rows.ts';
 
-/** What became of a receipt or payment. */
+/** The result of a receipt or payment: the documents that it settled and the balance that it leaves. */
 export interface SettlementSummary {
-  /** Of the stored row. */
+  /** The number of the stored row. */
   readonly billNo: string;
   readonly amount: number;
   readonly allocationMode: SettlementAllocationMode;
@@ -14,7 +14,7 @@ export interface SettlementSummary {
   readonly partiallySettledCount: number;
   readonly unallocatedExcess: number;
   readonly projectedPartnerBalance: number;
-  /** Only where the user chose the documents. */
+  /** Present only when the user chose the documents. */
   readonly allocations?: readonly AppliedAllocationLine[];
 }
 

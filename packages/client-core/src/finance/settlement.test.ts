@@ -19,7 +19,7 @@ interface OpenDocument {
   readonly paid: number;
 }
 
-/** What a partner's account must come to, told by what was done and by nothing that is stored. */
+/** The expected account of a partner, worked out from the steps alone and from nothing that is stored. */
 abstract class Account {
   abstract readonly partnerType: 'customer' | 'supplier';
   abstract readonly direction: SettlementDirection;
@@ -173,7 +173,7 @@ const STEPS = [
 interface Step {
   readonly kind: (typeof STEPS)[number];
   readonly cents: number;
-  /** Which of the documents, and which part of one. */
+  /** Chooses one of the documents, or a part of one. */
   readonly pick: number;
 }
 
@@ -263,7 +263,7 @@ it.each([
         desk.synchronise();
       }
 
-      // Whatever money lies idle by now finds a document.
+      // Money that lies idle by now is put on a document.
       for (const kind of ['trade', 'reconcile'] as const)
         await take(account, { kind, cents: 50_000, pick: 0 });
       account.assertBalanced();

@@ -70,7 +70,7 @@ export async function createStandaloneReceipt(
   });
 }
 
-/** The server holds what customers have stored. */
+/** The server holds the stored value, so it books the top-up. */
 async function topUp(money: MoneyAccess, params: ReceiptParams): Promise<AcceptedTopUp> {
   const { tenantId, shopId, operatedBy, customerId, clientRequestId, amount, billDate, remark } = params;
   const onlineTrade = requireOnlineTrade(money);
@@ -97,7 +97,7 @@ async function topUp(money: MoneyAccess, params: ReceiptParams): Promise<Accepte
     billNo: result.billNo,
     customerId: result.customerId,
     customerName: params.customerName,
-    // The top-up stands, so a time that can't be read must not make it look failed.
+    // The top-up is booked, so an unreadable time must not make it look failed.
     receiptDate: toDate(result.printSnapshot.billDate) ?? new Date(),
     amount: result.amount,
     paymentMethod,

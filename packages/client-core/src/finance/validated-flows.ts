@@ -12,7 +12,7 @@ import {
   SalesFlowOperations,
 } from './flow-builders/index.ts';
 
-/** The rows of money movements. What can't be stored throws before a row exists. */
+/** Prepares the rows of money movements, and throws on invalid values before any row exists. */
 export class ValidatedFlows {
   protected readonly salesOps: SalesFlowOperations;
   protected readonly purchaseOps: PurchaseFlowOperations;

@@ -40,7 +40,7 @@ export interface InventoryCheckVoid {
   readonly permissions?: readonly string[] | undefined;
 }
 
-/** What a shop has in stock, why, and the counts that correct it. */
+/** Reads the stock of a shop and its movements, and writes the counts that correct it. */
 export class InventoryService extends BaseOrderService {
   private readonly dependencies: InventoryServiceDependencies;
   private readonly reads: BusinessReadContext;
@@ -73,7 +73,7 @@ export class InventoryService extends BaseOrderService {
     );
   }
 
-  /** All that was ever written, with what was cancelled and its cancellation. */
+  /** All movements that were ever written, with the cancelled ones and their cancellations. */
   readRawStockMovementsForAudit(
     tenantId: string,
     shopId: string,
@@ -126,7 +126,7 @@ export class InventoryService extends BaseOrderService {
     }));
   }
 
-  /** Brings the books to what was counted, and answers the check's header. */
+  /** Corrects the books by a count, and answers the check's header. */
   async createCheck(
     tenantId: string,
     header: InventoryCheckHeaderInput,
@@ -143,7 +143,7 @@ export class InventoryService extends BaseOrderService {
     });
     return dbWriteTransaction(database, {
       authority: authorizeRequiredUserSyncWrite(permit, { tenantId, shopId, userId, permissions }),
-      // A sale leaves what goods cost as it is, and the stock is looked at again.
+      // A sale doesn't change the cost of goods, and the stock is compared again before the write.
       neverReads: COUNTER_TABLES,
       read: (transaction) =>
         addNewCheck({ ...this.dependencies, service: this }, tenantId, header, source, transaction),
@@ -154,7 +154,7 @@ export class InventoryService extends BaseOrderService {
     });
   }
 
-  /** What goods cost that a count finds or misses. SKUs without any cost are left out. */
+  /** The costs of goods that a count finds or misses. SKUs without any cost are left out. */
   loadInventoryCheckCosts(
     tenantId: string,
     shopId: string,

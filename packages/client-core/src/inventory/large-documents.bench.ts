@@ -41,7 +41,7 @@ for (const [nth, name] of [
   const times: number[] = [];
   const waits: number[] = [];
   for (let round = 0; round <= ROUNDS; round++) {
-    // Nobody counts twice in a second: the log of the last one is copied by then.
+    // In a shop there is time between two counts, in which the log of the last one is copied.
     await setTimeout(1500);
     const start = performance.now();
     const counted = createInventoryCheckAdmin(database, scope, countOf(round, nth), runtime);

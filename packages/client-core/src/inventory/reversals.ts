@@ -4,7 +4,7 @@ import { reverseStockMovementType } from '@marwinto/shared/stock';
 import { StockMovement } from '../database/index.ts';
 import { prepareStockMovementOp } from '../documents/index.ts';
 
-/** What a document has moved, in one shop or in all. */
+/** The movements of a document, in one shop or in all. */
 export function readMovementsOfDocument(
   database: Database,
   document: {
@@ -27,7 +27,7 @@ export function readMovementsOfDocument(
     .rows();
 }
 
-/** Takes back what the movements did to stock and cost, each in its own shop. */
+/** Takes back the changes of the movements to stock and cost, each in its own shop. */
 export function prepareReversingMovements(
   database: Database,
   movements: readonly RowOf<StockMovement>[],

@@ -10,9 +10,9 @@ import { MANAGER, OTHER_MANAGER, StockRoom } from './testing/stock-room.ts';
 interface Shelf {
   quantity: number;
   value: number;
-  /** Of a piece. A sale leaves it alone, though what is left may no longer come to it. */
+  /** The average cost of a piece. A sale leaves it alone, though the value of the rest may no longer match it. */
   average: number;
-  /** What a void leaves of an average is the engine's own affair. */
+  /** False after a void, whose effect on the average isn't worked out here. */
   isPlain: boolean;
 }
 
@@ -113,7 +113,7 @@ class Bookkeeper {
     for (const [shelf, change] of moved) {
       const row = rows.find(({ quantity }) => quantity === change);
       const cost = Math.round((row?.total_cost ?? Number.NaN) * 100);
-      // What comes in by a purchase or a transfer brings its own cost.
+      // Goods that come in by a purchase or a transfer bring their own cost.
       const isPricedHere = change < 0 || billNo.startsWith('CHK');
       if (isPricedHere && shelf.quantity > 0 && shelf.isPlain) {
         expect(Math.abs(cost)).toBe(costOf(billNo, shelf, Math.abs(change)));

@@ -76,14 +76,14 @@ it('finds what is left of goods that are no longer sold, and lets it be counted,
     (await listInventoryStockOverview(database, scope, search, keyword)).map(({ businessId }) => businessId);
   expect(await idsOf('旧款')).toEqual([old]);
   expect((await idsOf('')).toSorted()).toEqual([old, sold].toSorted());
-  // Which of them are left would tell the stock.
+  // A list of only the goods that are left would tell the stock.
   expect(await idsOf('旧款', { ...MANAGER, permissions: [] })).toHaveLength(2);
 
   await room.count([{ productBusinessId: old, actualQuantity: 4 }]);
   await room.transfer([{ productBusinessId: old, quantity: 1 }]);
   await room.sendBack([{ productBusinessId: old, quantity: 1, unitPrice: 10 }]);
   expect(await room.stockOf(room.skuOf(old))).toBe(2);
-  // More has left than there was: somebody has to count them.
+  // The stock is below 0, so somebody has to count the goods.
   await room.sendBack([{ productBusinessId: old, quantity: 3, unitPrice: 10 }]);
   expect(await idsOf('旧款')).toEqual([old]);
 

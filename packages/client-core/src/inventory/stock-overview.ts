@@ -86,7 +86,7 @@ export async function listInventoryStockOverview(
   });
 }
 
-/** Why a SKU has the stock that it has, the newest movement first. */
+/** The movements behind a SKU's stock, the newest first. */
 export async function readInventorySkuMovements(
   database: Database,
   scope: CatalogScope,

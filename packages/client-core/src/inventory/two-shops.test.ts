@@ -67,7 +67,7 @@ it('the server takes every document, and two shops agree on stock and cost', asy
     createInventoryTransferAdmin(database, scope, { targetShopId: shop.id, items: [line(quantity)] }, mine);
 
   const stocks = async () => {
-    // The second time, it learns when the server has taken its rows.
+    // By synchronising again, the first till learns that the server has taken its rows.
     for (const each of [one, other, one]) await each.sync();
     expect(one.waiting()).toEqual([]);
     expect(other.rows()).toEqual(one.rows());

@@ -40,7 +40,7 @@ export interface AttributeServiceDependencies {
   readonly syncSettledGate?: SyncSettledGate | undefined;
 }
 
-/** Who changes the colours and sizes, and how the tenant calls them. */
+/** The user who changes the colours and sizes, and the tenant's names for them. */
 export interface AttributeWriteContext {
   readonly tenantId: string;
   readonly userId: string;
@@ -51,7 +51,7 @@ export interface AttributeWriteContext {
 export interface AttributeResolveParams extends AttributeWriteContext {
   readonly name: string;
   readonly permit: OfflineWritePermit;
-  /** Of a new row. By default it comes last. */
+  /** The place of a new row in the list. By default it comes last. */
   readonly sortOrder?: number | undefined;
 }
 
@@ -117,7 +117,7 @@ export class AttributeService {
     return this.resolveRecord(axis, { ...context, name, permit });
   }
 
-  /** An id that isn't there is no failure. */
+  /** Deletes a colour or size. An unknown id is no failure. */
   async deleteById(axis: SpecAxis, id: string, context: AttributeWriteContext): Promise<void> {
     const permit = await this.offlineWrites.assertOfflineWriteAllowed('masterdata.delete');
     const { tenantId, permissions, specAxisLabels } = context;
@@ -142,7 +142,7 @@ export class AttributeService {
     });
   }
 
-  /** Those of every product without colours and sizes; null until they have come from the server. */
+  /** The colour and size of products without any of their own; null until they have come from the server. */
   getDefaultAttributes(tenantId: string): DefaultAttributes | null {
     const defaultColor = this.find('color', tenantId, DEFAULT_SKU_IDENTIFIERS.COLOR_NAME);
     const defaultSize = this.find('size', tenantId, DEFAULT_SKU_IDENTIFIERS.SIZE_NAME);

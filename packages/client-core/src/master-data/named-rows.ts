@@ -25,7 +25,7 @@ export function findActiveByName<M extends Model<NamedRow>>(
     .firstRow();
 }
 
-/** 0 while there is no row. */
+/** The last place that is taken in the list; 0 while there is no row. */
 export function getMaxSortOrder<M extends Model<NamedRow>>(
   database: Database,
   model: ModelClass<M>,

@@ -8,7 +8,7 @@ import {
 } from '../database/index.ts';
 import { prepareNewRow } from '../documents/index.ts';
 
-/** Who did what to which record. */
+/** A change of a record by a user. */
 export interface OperationLogParams {
   readonly tenantId: string;
   readonly userId: string;
@@ -42,7 +42,7 @@ export class OperationLogService {
     this.offlineWrites = offlineWrites;
   }
 
-  /** For the write that makes the change, so that none is stored without its entry. */
+  /** Prepares an entry for the write that makes the change, so that none is stored without its entry. */
   prepareLogOp({ changes, remark, ...entry }: OperationLogParams): OperationLog {
     const details = { ...changes, ...(remark && { [REMARK_KEY]: remark }) };
     return prepareNewRow(this.database, OperationLog, {
@@ -52,7 +52,7 @@ export class OperationLogService {
     });
   }
 
-  /** For what changes nothing else. */
+  /** Stores an entry by itself, for an action that changes nothing else. */
   async log(
     params: OperationLogParams,
     { permissions }: { readonly permissions: readonly string[] },
@@ -76,7 +76,7 @@ export class OperationLogService {
     );
   }
 
-  /** The newest first. */
+  /** The entries, the newest first. */
   getLogs(query: OperationLogQuery): RowOf<OperationLog>[] {
     const { tenantId, resourceType, resourceId, module, userId, limit = 0 } = query;
     return this.database

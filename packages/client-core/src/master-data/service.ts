@@ -26,7 +26,7 @@ import {
 } from './customer-tags.ts';
 import { findActiveByName } from './named-rows.ts';
 
-/** What an entry of the tenant's lists can say. A field that its type doesn't have is passed over. */
+/** The fields of an entry of the tenant's lists. Those that its type doesn't have are ignored. */
 export interface MasterDataFields {
   readonly name?: string | undefined;
   readonly sortOrder?: number | undefined;
@@ -47,7 +47,7 @@ export type DictionaryModel = ProductCategory | Color | Size | CustomerTag;
 
 interface Dictionary {
   readonly model: ModelClass<DictionaryModel>;
-  /** Beside the name and the place in the list. */
+  /** The fields of an entry besides its name and its place in the list. */
   readonly fields: readonly (keyof MasterDataFields)[];
   readonly toStoredName: (name: string) => string;
   readonly assertStorable: (entry: object) => unknown;
@@ -160,7 +160,7 @@ export class MasterDataService {
     });
   }
 
-  /** An id that isn't there is no failure. */
+  /** Deletes an entry. An unknown id is no failure. */
   async deleteMasterData(type: DictionaryType, id: string, context: MasterDataWriteContext): Promise<void> {
     const permit = await this.offlineWrites.assertOfflineWriteAllowed('masterdata.delete');
     assertCanWrite(type, 'delete', context);

@@ -10,13 +10,13 @@ import {
 /** A product that a shop still has. */
 export interface StockedProduct {
   readonly businessId: string;
-  /** In base units. */
+  /** The stock in base units. */
   readonly inventory: number;
   readonly measureUnit: ContinuousUnitId | undefined;
   readonly baseUnitName: string | undefined;
 }
 
-/** What is left of products that shall go off sale, in the order of the request. */
+/** The products with stock among those that shall go off sale, in the order of the request. */
 export function checkInventoryBeforeDeactivate(
   database: Database,
   productBusinessIds: readonly string[],

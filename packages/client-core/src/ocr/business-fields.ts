@@ -20,7 +20,7 @@ export interface FieldCorrection {
 export interface ProcessedBusinessFields {
   readonly processed: ReadonlyMap<string, ProcessedField>;
   readonly isReturn: boolean;
-  /** Why the goods may have gone back, or never come, for the user to settle. */
+  /** The reason why the goods may have gone back, or never come, for the user to settle. */
   readonly suspectedReturn?: string | undefined;
   readonly corrections: readonly FieldCorrection[];
   readonly warnings: readonly string[];
@@ -46,7 +46,7 @@ export interface DataQuality {
   readonly hasIssue: boolean;
   readonly type?: DataIssueType | undefined;
   readonly severity: 'error' | 'warning';
-  /** Nothing of the row can be used. */
+  /** True when nothing of the row can be used. */
   readonly skip: boolean;
   readonly message?: string | undefined;
 }

@@ -34,7 +34,7 @@ export interface PurchaseOcrCandidate extends ProductSearchItem {
 export interface PurchaseOcrCatalogRequest {
   readonly proposedCodes: readonly string[];
   readonly supplierId?: string | undefined;
-  /** For each code. */
+  /** The number of products for each code. */
   readonly limit?: number | undefined;
 }
 
@@ -97,7 +97,7 @@ function findProducts(context: ProductSearchContext, code: string): readonly Sco
     .sort(compareOcrCatalogRows);
 }
 
-/** Everything on sale that holds the code, one of its item numbers or, without any, its name. */
+/** The products on sale that hold the code, one of its item numbers or, without any, its name. */
 function recallProducts(
   { database, tenantId }: ProductSearchContext,
   code: string,

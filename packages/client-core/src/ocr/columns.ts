@@ -12,7 +12,7 @@ import {
 import type { MeasureDimension } from '@marwinto/shared/units';
 
 export interface PurchaseOcrColumn {
-  /** What the column says; undefined when it isn't read. */
+  /** The meaning of the column; undefined when it isn't read. */
   readonly header: string | undefined;
   readonly text: string;
   /** A name has blanks of its own, so its words belong together. */
@@ -47,7 +47,7 @@ export function readPurchaseOcrColumns(
   };
 }
 
-/** Without an amount to tell, "2件, 25kg" may be two parcels, and goods that are sold by weight don't take 件. */
+/** Whether 件 means parcels: without an amount to tell, "2件, 25kg" may be two, and goods sold by weight don't take 件. */
 function countsParcels(
   headers: readonly (string | undefined)[],
   headerTexts: readonly string[],

@@ -19,7 +19,7 @@ it('reads the recorded delivery notes as a stock keeper does', async () => {
   }
 });
 
-/** In the form of the recorded lines. */
+/** Describes lines in the form of the recorded ones. */
 function describeLines(database: Database, rows: readonly PurchaseOcrParsedRow[]): readonly string[] {
   const { products, matches } = matchPurchaseImage(database, BUYER, {
     supplierId: '',

@@ -25,7 +25,7 @@ const TAX_HEADER = /税额|税金(?!额)/;
 const REDUCED = /[折惠实]|结算|成交/;
 const TAXED = /(?<!不)含税|价税/;
 
-/** What a line takes off the whole note, whose goods stand above it. */
+/** The discount that a line gives on the whole note, whose goods stand above it. */
 export function readDiscountOfNote(row: readonly string[], above: readonly (readonly string[])[]): string {
   const cells = row.filter(Boolean);
   const line = cells.join(' ');
@@ -53,7 +53,7 @@ interface PricedRow {
   readonly cells: readonly string[];
   readonly quantity: number | undefined;
   readonly unitPrice: number | undefined;
-  /** What the paper asks for the row. */
+  /** The amount that the paper has for the row. */
   readonly amount: number | undefined;
 }
 
@@ -71,7 +71,7 @@ export function settleUnitPrice(row: PricedRow, columns: readonly PurchaseOcrCol
     const figure = readWrittenNumber(text) ?? 0;
     if (unitPrice > 0 && (FOR_FREE.test(text) || (OTHER_DEAL.test(text) && amount === 0))) return undefined;
     if (TAX_HEADER.test(header)) return figure === 0 || says(TAXED) ? 1 : undefined;
-    // Received or given pieces, or what was paid for them.
+    // The column may hold received or given pieces, or the amount paid for them.
     if (RECEIVED_HEADER.test(header)) return [0, quantity, amount].includes(figure) ? 1 : undefined;
     if (says(REDUCED)) return 1;
     const [, otherPrice = unitPrice] = OTHER_PRICE.exec(text) ?? [];

@@ -18,7 +18,7 @@ const STYLE_PREFIX_CLEANABLE_FIELDS: ReadonlySet<string> = new Set([
 
 const BRACKETED = String.raw`[[【(（](?:[^[\]【】()（）退]*退[^[\]【】()（）]*|${RETURN_MARK}|[-－—–])[\])】）]`;
 export const RETURN_IN_BRACKETS = new RegExp(`^${BRACKETED}|${BRACKETED}$`);
-/** As in "退 A123", "减：退货A123" and "-A123". */
+/** The mark in "退 A123", "减：退货A123" and "-A123". */
 export const RETURN_BEFORE_NUMBER = new RegExp(`^(?:${RETURN_MARK}[\\s:：]*|[-－—–−]\\s*)+(?=[A-Za-z0-9])`);
 const RETURN_BEHIND_NUMBER = new RegExp(`(?<=[A-Za-z0-9])[\\s—–/*-]*${RETURN_MARK}\\*?$`);
 const RETURN_BESIDE_NUMBER = new RegExp(`${RETURN_BEFORE_NUMBER.source}|^退$|${RETURN_BEHIND_NUMBER.source}`);
@@ -67,7 +67,7 @@ export function stripLabeledPatterns(
   return { value: text, reasons };
 }
 
-/** Takes out what marks a line, and belongs neither to the code nor to the name. */
+/** Removes marks of a line, which belong neither to the code nor to the name. */
 export function cleanBusinessPrefixes(value: string, fieldName: string): CleanedText {
   const patterns = isPurchaseOcrStyleIdentifierField(fieldName)
     ? STYLE_FIELD_PATTERNS

@@ -1,9 +1,9 @@
 type Texts = readonly string[];
 
 export interface Footnotes {
-  /** What each row says by its marks. */
+  /** The footnotes that each row refers to by its marks. */
   readonly texts: readonly string[];
-  /** Whether a row explains a mark, and says nothing by it. */
+  /** Whether a row is itself a footnote, and only explains a mark. */
   readonly isNote: (index: number) => boolean;
 }
 

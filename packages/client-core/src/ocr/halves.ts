@@ -28,7 +28,7 @@ export function separateHalves(table: TableBody): readonly TableBody[] {
   );
 }
 
-/** Of two notes in one picture, each has its own columns for the goods, their quantity and their price. */
+/** Separates two notes in one picture: each has its own columns for the goods, their quantity and their price. */
 function separateNotes(table: TableBody, words: Texts): readonly TableBody[] {
   const { headers, rows } = table;
   const isNote = (part: Texts): boolean => part.includes('数量') && part.includes('单价');
@@ -56,7 +56,7 @@ function partsOf(rows: readonly Texts[]): readonly (readonly Texts[])[] {
   return starts.map((start, index) => rows.slice(start, starts[index + 1]));
 }
 
-/** Where the columns begin again that begin at `start`. */
+/** The places where the columns that begin at `start` begin again. */
 function findStarts(words: Texts, start: number): readonly number[] {
   const starts = [...words.keys()].filter((column) => column >= start && words[column] === words[start]);
   const [first = [], ...others] = starts.map((begin, index) => words.slice(begin, starts[index + 1]));

@@ -23,9 +23,9 @@ export interface PurchaseOcrMatchInput {
   readonly rawQuantity?: number | null | undefined;
   readonly rawUnit?: string | null | undefined;
   readonly rawPriceUnit?: string | null | undefined;
-  /** The best first. */
+  /** The products that the line may name, the best first. */
   readonly candidates: readonly PurchaseOcrCandidate[];
-  /** What was last paid to the supplier for a base unit. */
+  /** The price per base unit that the supplier was last paid. */
   readonly supplierDealByProductBusinessId?: ReadonlyMap<string, number | null> | undefined;
   readonly preferredSupplierId?: string | undefined;
   readonly tenantDefaultBaseUnit?: string | undefined;
@@ -46,7 +46,7 @@ export interface PurchaseOcrCandidateMatch {
   readonly resolution: PurchaseOcrResolution;
   readonly reason: PurchaseOcrMatchReason;
   readonly matchedItemNo?: string | undefined;
-  /** No other product fits as well, so that the user needn't choose. */
+  /** Whether no other product fits as well, so that the user needn't choose. */
   readonly isOnlyFit: boolean;
   /** All products whose number or name is on the line, the likeliest first. */
   readonly named: readonly PurchaseOcrCandidate[];
@@ -60,7 +60,7 @@ const RESOLUTION_PRIORITY: Readonly<Record<PurchaseOcrResolution, number>> = {
 
 type ClassifiedCandidate = Omit<PurchaseOcrCandidateMatch, 'isOnlyFit' | 'named'>;
 
-/** Of the products that a line may name, the one that it most likely names. */
+/** The product that a line most likely names. */
 export function selectBestOcrCandidate(input: PurchaseOcrMatchInput): PurchaseOcrCandidateMatch | undefined {
   const { itemNos } = readLineIdentity(input.proposedCode);
   const { decision } = resolveItemNoCandidates({
@@ -147,7 +147,7 @@ function reasonOf({ h, n, p }: PurchaseOcrMatchFlags, baseline: number | undefin
   return p ? 'name_diff' : 'name_and_price_mismatch';
 }
 
-/** What a base unit of the product costs by the line, if the line's units are the product's. */
+/** The price of the product's base unit by the line, if the line's units are the product's. */
 function readAgainstCandidate(
   { unitPrice, rawQuantity, rawUnit, rawPriceUnit, tenantDefaultBaseUnit }: PurchaseOcrMatchInput,
   { readPack }: PurchaseOcrCandidate,

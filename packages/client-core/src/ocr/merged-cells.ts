@@ -13,7 +13,7 @@ type Texts = readonly string[];
 const DOTS = /^[.。…⋯\s]+$/;
 
 /**
- * Gives every row what a cell says that is merged over several, or a mark such as 〃: their style, colour and price.
+ * Copies the text of a merged cell, or the one that a mark such as 〃 repeats, into every row: style, colour and price.
  * An amount of several rows says nothing of each, and a quantity only that somebody has to divide it.
  */
 export function repeatMergedTexts(

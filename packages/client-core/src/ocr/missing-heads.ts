@@ -16,8 +16,8 @@ type Texts = readonly string[];
 const MIN_WIDTH = 3;
 
 /**
- * Where the heads of one half of a note are missing or misread, those of the other serve, which stand as many columns
- * away as a half is wide. Of several widths, the one counts that leaves the fewest columns without a head.
+ * Takes the heads that are missing or misread in one half of a note from the other half, as many columns away as a half
+ * is wide. Of several widths, the one counts that leaves the fewest columns without a head.
  */
 export function completeHeaders(table: TableBody): Texts {
   const { headers, rows } = table;

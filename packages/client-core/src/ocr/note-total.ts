@@ -12,7 +12,7 @@ import {
 import type { PurchaseOcrLeftOutRow, PurchaseOcrParsedRow } from './parse-result.ts';
 
 const TOTAL = /^(?:本[单次页]|全单)?[合总共]计(?:$|\P{Script=Han}|[金数件])/u;
-/** Without any of these, figures are a sum. */
+/** The headers of texts that goods have. Figures without any of these are a sum. */
 const TEXTS_OF_GOODS = [...PURCHASE_OCR_GOODS_HEADERS, '序', '颜色', '尺码', '单价'];
 const SETTLED = new RegExp(`${SETTLED_WITH_GOODS}|[折税欠退]|上页`);
 
@@ -22,7 +22,7 @@ export interface CheckedLines {
   readonly openTotal?: Omit<PurchaseOcrLeftOutRow, 'sourceRowIndex'> | undefined;
 }
 
-/** Where the goods come to the total of the note, a text with no more than an amount isn't one of them. */
+/** Checks the goods against the note's total. Where they agree, a text with no more than an amount isn't one of them. */
 export function checkTotal(
   table: OcrTableData,
   headerRowIndex: number,

@@ -27,7 +27,7 @@ const ONE_PACK = /^1\s*[*×xX]\s*(\d+)/;
 
 interface PackedColumns {
   readonly quantity: number;
-  /** Behind the others where the paper has none. */
+  /** The column of the unit, which is added behind the others when the paper has none. */
   readonly unit: number;
   readonly price: number;
   /** The unit that the header of the quantities names. */
@@ -108,7 +108,7 @@ function countPieces(row: Texts, headers: Texts, columns: PackedColumns): Texts 
     : write(writeAmount(pieces), pieceUnit);
 }
 
-/** Some write what a pack holds beside the goods, "20双/箱", as they write "120/箱" for its price. */
+/** The contents of a pack, which some write beside the goods, "20双/箱", as they write "120/箱" for its price. */
 function readContents(
   row: Texts,
   headers: Texts,
@@ -132,7 +132,7 @@ function readContents(
   return undefined;
 }
 
-/** The other rows keep the unit of the header. What is added up below the goods counts packs, and has no price. */
+/** The other rows keep the unit of the header. Sums below the goods count packs, and have no price. */
 function keepUnit(row: Texts, { quantity, unit, price, countedUnit }: PackedColumns): Texts {
   if (countedUnit === '' || !row[quantity]) return row;
   return withTexts(row, row[price] ? [[unit, countedUnit]] : [[quantity, '']]);

@@ -25,7 +25,7 @@ export interface PurchaseOcrParsedRow {
   readonly sourceRowIndex: number;
   /** The paper has no quantity here, or none that can be read. */
   readonly quantityMissing?: true | undefined;
-  /** What the goods are looked up by. */
+  /** The text by which the goods are looked up. */
   readonly productIdentifier: string;
   /** The JSON text of the fields that name the goods. */
   readonly productFields: string;
@@ -45,7 +45,7 @@ export interface PurchaseOcrParsedRow {
   readonly sizeName?: string | undefined;
 }
 
-/** What stands on the paper, but isn't among the items. */
+/** A row that stands on the paper, but isn't among the items. */
 export interface PurchaseOcrLeftOutRow
   extends Pick<
     PurchaseOcrParsedRow,
@@ -70,7 +70,7 @@ export interface PurchaseOcrParseResult {
     readonly corrections: readonly PurchaseOcrCorrection[];
     readonly issues: readonly PurchaseOcrIssue[];
     readonly warnings: readonly string[];
-    /** Why nothing could be read. */
+    /** The reasons why nothing could be read. */
     readonly errors: readonly string[];
   };
 }

@@ -57,7 +57,7 @@ function headLines(rows: readonly Texts[], lines: readonly number[], heads: Text
   return rows.toSpliced(first, 0, names);
 }
 
-/** Of two figures behind a name, one is the quantity. Only a price stands before it, behind it may be an amount. */
+/** Heads lists with two figures behind a name. A price alone stands before the quantity, maybe an amount behind it. */
 function headShortList(rows: readonly Texts[]): readonly Texts[] | undefined {
   const lines = [...rows.keys()].filter((row) => nameColumnOf(rows[row] ?? []) !== -1);
   const listed = lines.map((row) => rows[row] ?? []);
@@ -86,7 +86,7 @@ function meaningsOfMoney(listed: readonly Texts[], others: Texts): readonly [str
   return totals.includes(safeAdd(...figures.map(([, amount = 0]) => amount))) ? ['金额'] : ['单价', '金额'];
 }
 
-/** Where the name stands in a line that ends with two figures and has no others but its number; -1 in any other row. */
+/** The column of the name in a line that ends with two figures and has no others but its number; -1 in any other row. */
 function nameColumnOf(row: Texts): number {
   const texts = row.slice(0, -2);
   const column = LINE_NUMBER.test(texts[0] ?? '') ? 1 : 0;

@@ -15,7 +15,7 @@ import { selectBestOcrCandidate } from './matching.ts';
 
 const MAX_CANDIDATES = 12;
 
-/** Which products the lines of a photographed delivery note name. */
+/** The products that the lines of a photographed delivery note name. */
 export function matchPurchaseImage(
   database: Database,
   scope: CatalogScope,

@@ -33,7 +33,7 @@ const LEADING_MINUS = /^\s*-\s*\d*\.?\d*[1-9]/;
 const TAKEN_OFF = /^[([{（［【〔<＜▲△—﹣].*\d/;
 
 const NO_GOODS = '[缺断无没欠差等]有?货(?![号款])|欠着|缺$';
-/** But not 未付款 and 未开票. */
+/** Means goods that are still to come, but not 未付款 and 未开票. */
 const NOT_YET = '(?<![款钱票])[未没待漏欠少][有收]?[发到送出装](?![票账款现])|不发(?!票)|不到货';
 const LATER = '(?:后|下[次批周月回]|月底|[明后改]天)再?[发送补到]|下次带';
 /** 缺货, 未到, 后补 and 下次发. */
@@ -61,7 +61,7 @@ const REMARK = /备注|说明|摘要/;
 /** 复核数 and 客户实收, but neither 库存数量 nor 每箱数量. */
 const OTHER_COUNT = /数量?$|量$|[实收发到送出交提点]$|破损|[次残]品|不合格/;
 const NO_COUNT = /^[实应]收$|前|库存|结[余存]|累计|历史|上[次期]|起[订批]|[每单装]|[行序箱包]数|规格/;
-/** What stands in these says what the goods are, and no more. */
+/** The columns whose texts only say what the goods are. */
 export const NO_REMARKS: readonly string[] = [
   ...PURCHASE_OCR_GOODS_HEADERS,
   ...PURCHASE_OCR_FIGURE_HEADERS,
@@ -75,7 +75,7 @@ export function detectReturnFlag(rowData: OcrRowData): boolean {
   );
 }
 
-/** Why the goods of a row may have gone back, or never come in that `quantity`. */
+/** The reason why the goods of a row may have gone back, or never come in that `quantity`. */
 export function findGoodsDoubt(rowData: OcrRowData, quantity: number): string | undefined {
   const cells = [...rowData];
   const isMarked = cells.some(
@@ -98,7 +98,7 @@ function notesReturn(field: string, text: string): boolean {
   return [RETURN_IN_BRACKETS, RETURN_BEFORE_NUMBER, RETURNED_NAME].some((mark) => mark.test(name));
 }
 
-/** The same of goods that aren't here: a remark says so, or counts fewer pieces than the row. */
+/** Whether a text tells of missing goods: a remark says so, or it counts fewer pieces than the row. */
 function notesMissing(field: string, text: string, quantity: number): boolean {
   const remark = text.replace(SUPPLIED, '');
   if (MISSING.test(remark) || CANCELLED.test(remark)) return true;
@@ -106,7 +106,7 @@ function notesMissing(field: string, text: string, quantity: number): boolean {
   if (EXCHANGED.test(remark) || KEPT_BACK.test(remark)) return true;
   const figure = readWrittenNumber(text);
   if (countsMissingGoods(field)) return Boolean(figure);
-  // Whoever counts the goods writes how many came.
+  // A column for the count on arrival says how many pieces came.
   const isCount =
     REMARK.test(field) || (OTHER_COUNT.test(field) && !NO_COUNT.test(field) && !contentsOfPackHeader(field));
   if (isCount && figure && figure < quantity && /^\d+$/.test(text)) return true;

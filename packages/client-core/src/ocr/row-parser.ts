@@ -49,7 +49,7 @@ interface RowAmounts {
   readonly priceUnit: string | null;
 }
 
-/** As in "Z 176". */
+/** A style number with a blank, as in "Z 176". */
 const SPACED_NUMBER = /^([A-Z]{1,3})\s+(?=\d)/i;
 
 type Fields = ReadonlyMap<string, ProcessedField>;
@@ -61,7 +61,7 @@ export function parsePurchaseRow(
   columns: PurchaseOcrColumns,
 ): RowReading {
   const amounts = readAmounts(texts, columns);
-  // What only a person can read counts as empty.
+  // Figures that only a person can read count as empty.
   const readable = [
     ['数量', writeAmount(amounts.quantity)],
     ['单价', writeAmount(amounts.unitPrice)],

@@ -11,7 +11,7 @@ import {
 import type { PurchaseOcrColumn } from './columns.ts';
 import { separateSpec, type WrittenSpec } from './written-spec.ts';
 
-/** The texts of a row by what their columns say. */
+/** The texts of a row by the meaning of their columns. */
 export type RowTexts = ReadonlyMap<string, string>;
 
 /** "毛衣红" names other goods. */

@@ -25,15 +25,15 @@ const COUNTED = /退货[\s:：]*[¥￥]?\d/;
 /** "10本", but neither the date of a note nor its number, "0013". */
 const FIGURE = /^[¥￥]?(?!0\d)\d{1,4}(?:[.,]\d+)*\p{L}?$/u;
 
-/** What a title says of the goods below it or, as in "以上为退货", above it: nothing where they were delivered. */
+/** The remark of a title on the goods below it or, as in "以上为退货", above it: empty when they were delivered. */
 interface Section {
   readonly remark: string;
   readonly isAbove: boolean;
 }
 
 /**
- * What a line says of several rows, each of them gets in a column of its own: that they went back, are at 九折, or what
- * their star means.
+ * Gives each row the remarks that a line makes on several, in a column of its own: that they went back, are at 九折, or
+ * what their star means.
  */
 export function spreadRemarks(table: OcrTableData, headerRowIndex: number): OcrTableData {
   const rows = readOcrTableRows(table);

@@ -9,7 +9,7 @@ export interface TableBody {
   readonly rows: readonly Texts[];
 }
 
-/** A column by what it says, and its header as the paper has it; blank where that would say too much of other tables. */
+/** A column by its meaning, with its header as the paper has it; blank where that would say too much of other tables. */
 interface StatedColumn {
   readonly header: string;
   readonly printed: string;
@@ -49,7 +49,7 @@ function headerOf([first, ...others]: readonly StatedColumn[]): string {
 }
 
 /**
- * What the columns say among themselves: 批价 here is 单价 there. The units in their headers hold for their own rows alone.
+ * Names the columns by their meaning: 批价 here is 单价 there. The units in their headers hold for their own rows alone.
  * Where none has the quantities, somebody has to read them.
  */
 function stateColumns({ headers, rows }: TableBody): readonly StatedColumn[] {

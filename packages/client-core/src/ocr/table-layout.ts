@@ -25,14 +25,14 @@ import { addUnitPrices } from './unit-prices.ts';
 type Texts = readonly string[];
 
 export interface LaidOutTable {
-  /** With one header row, and a column for each header. */
+  /** The table with one header row, and a column for each header. */
   readonly table: OcrTableData;
   readonly headerRowIndex: number;
   /** The headers as the paper has them. */
   readonly printedHeaders: Texts;
 }
 
-/** What may be printed across the columns of the sizes. */
+/** The headers that may be printed across the columns of the sizes. */
 const HEADER_OVER_SIZES = /^$|颜色|尺码|尺寸|规格|数量|件数/;
 const MIN_HEADERS = 2;
 const MIN_SUBHEADERS = 2;

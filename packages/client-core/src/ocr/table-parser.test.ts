@@ -22,7 +22,7 @@ it.each([
   ['3箱 | 件', 3, '箱'],
   ['2米5 | 米', 2.5, '米'],
   ['3 | 双', 3, '双'],
-  // A box that holds 12, or the quantity once more: whoever knows the goods decides.
+  // A box may hold 12, or the quantity may be written twice: only a user who knows the goods can decide.
   ['3 | 12件', 3, '12件'],
 ])('reads %s as %s %s', (written, rawQuantity, rawUnit) => {
   const { items } = parsePurchaseOcrTable(ocrTableOf(`款号 | 数量 | 单位 | 单价\nA1 | ${written} | 5`));

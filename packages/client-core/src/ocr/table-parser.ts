@@ -21,7 +21,7 @@ import { inheritGoods, namesGoods, type RowTexts, readRowTexts } from './row-tex
 import { spreadRemarks } from './sections.ts';
 import { layOutPurchaseOcrTable } from './table-layout.ts';
 
-/** The goods of a photographed delivery note. Whatever is wrong with it is told in the result. */
+/** The goods of a photographed delivery note. Its faults are told in the result. */
 export function parsePurchaseOcrTable(
   table: OcrTableData,
   {
@@ -98,7 +98,7 @@ interface Line {
   readonly texts: RowTexts;
 }
 
-/** The rows that bring goods, without totals, remarks and what nobody filled in. */
+/** The rows that bring goods, without totals, remarks and lines that nobody filled in. */
 function readLines(
   rows: readonly (readonly string[])[],
   firstRowIndex: number,

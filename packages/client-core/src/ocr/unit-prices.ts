@@ -16,8 +16,9 @@ const PRICE = '单价';
 const GOODS_HEADERS = [...PURCHASE_OCR_GOODS_HEADERS, '颜色', '尺码'];
 
 /**
- * Some notes say only what each line comes to, or write a price once for all colours of a style. What isn't in whole cents
- * for one piece is left to a person: a figure may be misread. Goods that are counted in two ways have no price by either.
+ * Adds the prices of notes that say only what each line comes to, or write a price once for all colours of a style. A
+ * price that isn't in whole cents for one piece is left to a person: a figure may be misread. Goods that are counted in
+ * two ways have no price by either.
  */
 export function addUnitPrices(table: TableBody): TableBody {
   const { headers, rows } = table;

@@ -29,8 +29,8 @@ const CANCELLATIONS = [...(EFFECT_CANCEL_REFERENCE_TYPES_BY_TABLE.get(TABLE) ?? 
 const IS_CANCELLATION = `f.reference_type in (${CANCELLATIONS.map(sqlStringLiteral).join(', ')})`;
 
 /**
- * What was owed before the period and at its end, without what was cancelled at any time. Counted back from today's
- * balance: a partner's whole history can be long, and most periods are recent.
+ * The balance before the period and at its end, without flows that were cancelled at any time. Counted back from
+ * today's balance: a partner's whole history can be long, and most periods are recent.
  */
 export function readPartnerBalances(database: Database, scope: PartnerReportScope): PartnerBalances {
   const { startDate: start, endDate: end } = scope;
@@ -54,7 +54,7 @@ export function readPartnerBalanceBefore(
   return safeSubtract(today, readChangeSince(database, scope, time));
 }
 
-/** An opening balance has been there at all times. */
+/** The change of the balance since a time. An opening balance has been there at all times. */
 function readChangeSince(database: Database, scope: PartnerReportScope, time: number): number {
   const moved = sumFlows(database, scope, `f.occurred_at >= ${time} and not ${IS_OPENING}`);
   return partnerArBalanceFromCents(moved + sumCancelledSince(database, scope, time), scope.partnerType);
@@ -71,8 +71,8 @@ function sumFlows({ storage }: Database, scope: PartnerReportScope, condition: s
 }
 
 /**
- * Flows from before that were cancelled since never counted. Those that were cancelled before it count nothing either,
- * together with their cancellations.
+ * The flows before a time that were cancelled since, and so never counted. Those that were cancelled before it count
+ * nothing either, together with their cancellations.
  */
 function sumCancelledSince(database: Database, scope: PartnerReportScope, time: number): number {
   const { sql, params } = flowsOfPartner(scope);
@@ -86,7 +86,7 @@ function sumCancelledSince(database: Database, scope: PartnerReportScope, time: 
   return sumCents(flows) - sumCents(projectCurrentBusinessRows(database, scope.tenantId, TABLE, flows));
 }
 
-/** What moved on the account for some documents, cancelled or not. */
+/** The flows on the account for some documents, cancelled or not. */
 export function readFlowsOfDocuments(
   database: Database,
   scope: PartnerReportScope,

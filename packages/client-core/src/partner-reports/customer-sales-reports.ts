@@ -18,7 +18,7 @@ export interface SalesReportParams extends Pick<PartnerReportScope, 'shopId' | '
   readonly customerId: string;
 }
 
-/** What one customer has bought. */
+/** The reports on what one customer has bought. */
 export class CustomerSalesReportService extends BaseDomainService {
   private readonly reads: BusinessReadContext;
 

@@ -27,7 +27,7 @@ const ANCHORS = {
 
 const logger = createLogger('PartnerReports');
 
-/** What a customer owed just before a document and after it. */
+/** The debt of a customer just before a document and after it. */
 export function readDocumentDebt(
   database: Database,
   { tenantId, shopId, customerId }: CustomerInShop,

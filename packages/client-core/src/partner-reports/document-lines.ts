@@ -36,7 +36,7 @@ export interface PartnerDocumentLine {
   readonly quantityText: string;
   readonly unitPriceText: string;
   readonly lineText: string;
-  /** Of an exchange. */
+  /** The side of an exchange on which the line stands. */
   readonly side?: 'return' | 'out';
 }
 
@@ -122,7 +122,7 @@ export function findProductBills(
   return new Set(rows.map(({ billNo }) => billNo));
 }
 
-/** What totals of quantities are made of: each line with the unit that it is counted in. */
+/** A line as totals of quantities need it, with the unit that it is counted in. */
 export interface QuantityLine extends QuantityUnitItem {
   readonly billNo: string;
   readonly quantity: number;

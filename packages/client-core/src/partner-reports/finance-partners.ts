@@ -30,7 +30,7 @@ import {
 import { findProductBills } from './document-lines.ts';
 import type { StatementPage } from './statements.ts';
 
-/** What happened on a partner's account at one moment. */
+/** An event on a partner's account. */
 export interface ReportedStatementItem
   extends Pick<
     StatementFlow,
@@ -65,7 +65,7 @@ export interface ReportedStatement
   readonly periodItems: readonly ReportedStatementItem[];
   readonly hasMore?: true;
   readonly firstEventDate?: Date;
-  /** Of a customer who has stored value. */
+  /** Present for a customer who has stored value. */
   readonly storedValueSummary?: CustomerAssetPeriod | undefined;
 }
 
@@ -107,7 +107,7 @@ const DOCUMENTS_WITH_LINES: Readonly<Record<PartnerType, readonly string[]>> = {
   supplier: ['purchase_order', 'purchase_return'],
 };
 
-/** What happened between the shop and one partner, with the goods of each document. */
+/** The events between the shop and one partner, with the goods of each document. */
 export async function readPartnerStatement(
   database: Database,
   scope: CatalogScope,
@@ -166,7 +166,7 @@ export async function readRankedProductBills(
   });
 }
 
-/** What a partner has bought or delivered most. */
+/** The products that a partner has bought or delivered most. */
 export async function readPartnerProductRanking(
   database: Database,
   scope: CatalogScope,
@@ -177,7 +177,7 @@ export async function readPartnerProductRanking(
   assertMayRead(scope, partner.partnerType, '商品排行');
   const partnerName = requirePartnerName(database, scope, partner);
   const showsPrices = mayViewPrices(scope, partner.partnerType);
-  // The order alone would tell what costs most.
+  // An order by amount would tell which goods cost most.
   const sortBy = options.sortBy === 'quantity' || !showsPrices ? 'quantity' : 'amount';
   const request = requestOf(scope, partner, options);
   const ranking = await reports.getProductRanking(request, sortBy, options.limit, options.keyword);
@@ -226,7 +226,7 @@ function assertMayRead(scope: CatalogScope, partnerType: PartnerType, subject: s
   throw new Error(`当前账号无权查看${PARTNER_NOUNS[partnerType]}${subject}`);
 }
 
-/** What a customer pays is no secret; what the shop pays is one. */
+/** The prices that customers pay are no secret; those that the shop pays are one. */
 function mayViewPrices({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
   return partnerType === 'customer' || matchesPermission(permissions, 'sensitive.price.purchase');
 }

@@ -10,7 +10,7 @@ type PartnerLedgerCategory = 'business' | 'settlement' | 'refund' | 'adjustment'
 /** How a flow changed the debt, or what was paid in advance. */
 interface LedgerChange {
   readonly direction: 'increase' | 'decrease';
-  /** Without the sign of the stored amount. */
+  /** The amount without its sign. */
   readonly displayAmount: number;
   readonly amountLabel: string;
   readonly amountTone: 'danger' | 'success';
@@ -35,7 +35,7 @@ export interface PartnerLedgerEntry extends LedgerChange {
 }
 
 export interface PartnerLedgerFilters {
-  /** Both ends belong to the period. */
+  /** `startDate` and `endDate` both belong to the period. */
   readonly startDate?: Date;
   readonly endDate?: Date;
   readonly categories?: readonly PartnerLedgerCategory[];
@@ -127,7 +127,7 @@ const WORDS: Readonly<Record<PartnerType, PartnerWords>> = {
 
 const ADJUSTMENTS: ReadonlySet<string | null | undefined> = new Set([ADJUSTMENT, OPENING_BALANCE_ADJUSTMENT]);
 
-/** What moved on one partner's account. */
+/** The entries of one partner's account. */
 export function getPartnerLedger(
   database: Database,
   { filters, searchText, limit, ...partner }: LedgerRequest,
@@ -141,7 +141,7 @@ export function getPartnerLedger(
   });
 }
 
-/** The newest first; of one moment, the account before what was paid in advance. */
+/** Sorts the newest first; at the same moment, the account before what was paid in advance. */
 function buildPartnerLedgerEntries(input: PartnerLedgerInput): PartnerLedgerEntry[] {
   const { partnerType, arFlows, walletFlows, filters, searchText, limit } = input;
   const entries = [

@@ -31,7 +31,7 @@ import {
 
 type SupplierScope = Omit<PartnerReportScope, 'partnerType' | 'partnerId'> & { readonly supplierId: string };
 
-/** Everything that is read of the business with one customer or one supplier. */
+/** The reports on the business with one customer or one supplier. */
 export class PartnerReportService extends BaseDomainService {
   private readonly reads: BusinessReadContext;
 

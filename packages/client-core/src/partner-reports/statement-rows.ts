@@ -35,10 +35,10 @@ import {
 import { readEffectiveRows } from '../reads/index.ts';
 import { type PartnerReportScope, periodConditions } from './partner-scope.ts';
 
-/* What a statement is made of, as the shared rules take it. Nothing that was cancelled is in it. */
+/* The rows of a statement, as the shared rules take them. Cancelled ones are left out. */
 
 type Header = SalesOrder | SalesExchange | PurchaseOrder | PurchaseReturn;
-/** Its time is always known. */
+/** A flow whose time is always known. */
 export type FlowRow = StatementFlowRow & { readonly occurredAt: number };
 
 type VersionRow = AnyRow & {

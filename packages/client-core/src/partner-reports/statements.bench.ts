@@ -6,7 +6,7 @@ import { PartnerAccountProjectionService } from '../projections/index.ts';
 import { readDocumentDebt } from './document-debt.ts';
 import { PartnerReportService } from './service.ts';
 
-/** What staff wait for when a customer of many years asks for his account. */
+/** The statement that staff wait for when a customer of many years asks for his account. */
 
 interface Customer {
   readonly id: string;

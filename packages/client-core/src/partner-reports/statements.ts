@@ -36,7 +36,7 @@ export type StatementRequest = Omit<PartnerReportScope, 'startDate' | 'endDate'>
 
 /** A part of a statement: so many events, the newest of all or of those behind another one. */
 export interface StatementPage extends Pick<StatementOptions, 'limit' | 'after'> {
-  /** Those of some documents alone. */
+  /** The documents to which the events are limited. */
   readonly billNos?: ReadonlySet<string>;
 }
 
@@ -50,7 +50,7 @@ const WEIGHED_DOCUMENTS = {
   purchase_return: PurchaseReturnDetail,
 } as const;
 
-/** What happened on the account of one partner, the newest first. */
+/** The events on the account of one partner, the newest first. */
 export function getPartnerStatements(database: Database, request: StatementRequest): PartnerStatementItem[] {
   return withQuantityTexts(database, request.tenantId, listItems(database, request));
 }
@@ -188,7 +188,7 @@ function selectPage(
   if (billNos) return items.filter(({ eventNo }) => billNos.has(eventNo));
   if (!after) return items.slice(0, limit);
   const place = items.findIndex(({ id }) => id === after.id);
-  // It may have been voided since.
+  // The event may have been voided since, so its time tells the place.
   const isOlder = ({ eventDate }: PartnerStatementItem): boolean => eventDate.getTime() < after.occurredAt;
   const older = place < 0 ? items.filter(isOlder) : items.slice(place + 1);
   return older.slice(0, limit);

@@ -24,7 +24,7 @@ export interface ContactDependencies {
   readonly syncSettledGate?: SyncSettledGate | undefined;
 }
 
-/** What the writes of customers and of suppliers have in common. */
+/** The base of the writes of customers and of suppliers. */
 export abstract class ContactWrites {
   protected readonly database: Database;
   protected readonly offlineWrites: OfflineWritePolicy;
@@ -44,7 +44,7 @@ export abstract class ContactWrites {
     this.gate = syncSettledGate;
   }
 
-  /** Somebody else may have deleted the partner since the user opened it. */
+  /** Throws when the partner is gone: another user may have deleted him since this one opened him. */
   protected findLive<M extends Model & { readonly isDeleted: boolean }>(model: ModelClass<M>, id: string): M {
     const partner = findOptionalById(this.database.collection(model), id);
     if (partner && !partner.isDeleted) return partner;
@@ -64,7 +64,7 @@ export abstract class ContactWrites {
     tx.add(this.log.prepareLogOp({ ...entry, tenantId, userId, module, resourceType, resourceId: id }));
   }
 
-  /** What is owed from before belongs to a shop. */
+  /** Adds the opening balance, which belongs to a shop. A write without a shop has none. */
   protected addOpeningFlow(
     tx: DbTransaction,
     { tenantId, shopId, userId = '' }: SyncWriteContext,

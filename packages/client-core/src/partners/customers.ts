@@ -38,7 +38,7 @@ import {
 } from './profiles.ts';
 
 export interface CustomerCreateOrGetInput extends CustomerProfile {
-  /** What the customer owes from before, in yuan. It belongs to the shop of the write. */
+  /** The amount in yuan that the customer owes from before. It belongs to the shop of the write. */
   readonly openingReceivable?: number | undefined;
   readonly autoGeneratePhoneIfMissing?: boolean | undefined;
 }
@@ -113,7 +113,7 @@ export class CustomerService extends ContactWrites {
     });
   }
 
-  /** Changes only what is given. An empty phone is none: who has a placeholder has an empty field before him. */
+  /** Changes only the given fields. An empty phone is ignored, because the form shows a placeholder phone as empty. */
   async updateCustomer(
     customerId: string,
     updates: CustomerProfile,
@@ -224,7 +224,7 @@ export class CustomerService extends ContactWrites {
     return restored;
   }
 
-  /** Another device or an older version has given the walk-in customer a phone of its own. */
+  /** Repairs a walk-in customer that another device or an older version has given a phone of its own. */
   private repairWalkIn(tx: DbTransaction, namesake: RowOf<Customer>): RowOf<Customer> {
     return this.prepareCreateFlowUpdate(tx, namesake, (row) => {
       Object.assign(row, WALK_IN);

@@ -27,7 +27,7 @@ const MESSAGES = {
 
 const LIVE = eq('is_deleted', false);
 
-/** Deleted ones too: the server lets no two customers of a tenant have one phone. */
+/** Finds deleted customers too: the server lets no two customers of a tenant have one phone. */
 export function findCustomerByPhone(database: Database, tenantId: string, phone: string, exceptId = '') {
   return findCustomer(database, tenantId, exceptId, hasPhone(database, tenantId, 'customers', phone));
 }

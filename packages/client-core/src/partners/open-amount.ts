@@ -16,14 +16,14 @@ interface OpenAmount {
   readonly amount: number;
 }
 
-/** From a partner who is gone nobody could collect, and nobody would pay him. Other shops than the user's own are named. */
+/** Throws while something is open with a partner: a deleted one could not pay, or be paid. Names the other shops. */
 export function assertNothingOpen(
   database: Database,
   partnerType: PartnerType,
   partner: Partner,
   ownShopId: string | undefined,
 ): void {
-  // What one shop owes him doesn't pay what he owes another.
+  // The shops are judged one by one: what one owes him doesn't pay what he owes another.
   const open = [
     ...readDebts(database, partnerType, partner),
     ...(partnerType === 'customer' ? readStoredValues(database, partner) : []),

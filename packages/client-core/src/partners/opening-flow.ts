@@ -20,7 +20,7 @@ interface OpeningFlow {
   readonly remark: string;
 }
 
-/** What was owed from before, as the ledger of partners signs it. */
+/** The opening balance as a flow, with the sign of the partners' ledger. */
 export function resolveOpeningArFlow(partnerType: PartnerType, openingAmount: number): OpeningFlow {
   const isDebt = openingAmount > 0;
   if (partnerType === 'customer') {

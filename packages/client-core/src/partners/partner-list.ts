@@ -34,10 +34,10 @@ import type { PartnerEntity, PartnerRecord } from '../text-search/index.ts';
 const ENTITY: Readonly<Record<PartnerType, PartnerEntity>> = { customer: 'customers', supplier: 'suppliers' };
 
 const MAX_PAGE_SIZE = 200;
-/** Of the search for everybody who may owe something. */
+/** The least limit of the search for all partners who may owe something. */
 const MIN_SUM_LIMIT = 5000;
 
-/** The partners that a keyword finds, with what they owe or are owed in the shop. */
+/** The partners that a keyword finds, with their balances in the shop. */
 export function listPartnersPageForAdmin(
   database: Database,
   scope: CatalogScope,
@@ -63,7 +63,7 @@ export function listPartnersPageForAdmin(
   };
 }
 
-/** Whom a user can name on a document, whether or not he may see the archive of partners. */
+/** The partners whom a user can name on a document, whether or not he may see their archive. */
 export function listFinancePartners(
   database: Database,
   scope: CatalogScope,
@@ -82,7 +82,7 @@ export function listFinancePartners(
   return [...reopened.filter(({ balance }) => balance !== 0), ...items];
 }
 
-/** Nobody looks for who was deleted, so he comes first. */
+/** Deleted partners with something open come first, because nobody would look for them. */
 function readReopened(
   database: Database,
   scope: CatalogScope,

@@ -46,12 +46,12 @@ export async function deletePartnerAdmin(
     : suppliers.deleteSupplier(id, scope));
 }
 
-/** What the input has; an empty field clears the stored one. */
+/** The fields that the input has; an empty one clears the stored value. */
 function updatesOf(scope: CatalogScope, { partnerType, ...input }: PartnerSaveInput) {
   const name = input.name?.trim();
   if (name === '') throw new ValidationError('名称不能为空');
   const phone = input.phone === undefined ? undefined : unformatPhoneNumber(input.phone ?? '');
-  // Who may not see the phone has an empty field before him, and doesn't mean to clear it.
+  // A user who may not see the phone gets an empty field, and doesn't mean to clear it.
   const isHidden = phone === '' && !mayViewPhones(scope, partnerType);
   return {
     name,

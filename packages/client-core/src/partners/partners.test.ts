@@ -241,7 +241,7 @@ it.each([
   const { id } = await save(type, { phone: PHONE, openingAmount });
   const refusal = `张三还有未结清的往来 ${amount}，结清后才能删除`;
   await expect(deletePartnerAdmin(scope, type, id, runtime)).rejects.toThrow(refusal);
-  // What another shop owes him doesn't settle it.
+  // The balance in another shop doesn't settle this one.
   const [flow] = flows();
   await storeCurrentRows(catalogue.database, PartnerArFlow, {
     ...{ partner_type: type, partner_id: id, shop_id: OTHER_SHOP },
@@ -273,7 +273,7 @@ it.each([
     ['张三 (已删除)'],
     [],
   ]);
-  // Nothing more is sold to him, or bought from him.
+  // A deleted partner isn't offered for new sales and purchases.
   expect(found('')).toEqual([]);
   await book(-amount);
   expect(list(type).items).toEqual([]);

@@ -4,7 +4,7 @@ import type { Customer, Supplier } from '../database/index.ts';
 import type { NewRow } from '../documents/index.ts';
 import { parseCustomerTagNames, serializeCustomerTagNames } from '../master-data/index.ts';
 
-/** What users may say of a customer. */
+/** The fields of a customer that users can fill. */
 export const CUSTOMER_PROFILE_FIELDS = [
   'name',
   'pinyin',
@@ -50,7 +50,7 @@ export interface NewCustomer extends CustomerRowFields {
 
 export type SupplierProfile = Pick<NewRow<Supplier>, (typeof SUPPLIER_PROFILE_FIELDS)[number]>;
 
-/** Only what the input has, with its texts trimmed. */
+/** The fields that the input has, with their texts trimmed. */
 export function customerProfileFields(input: CustomerProfile): CustomerRowFields {
   const tags =
     input.tags === undefined ? undefined : serializeCustomerTagNames(parseCustomerTagNames(input.tags));
@@ -61,7 +61,7 @@ export function supplierProfileFields(input: SupplierProfile): SupplierProfile {
   return withPlainPhones(pickTrimmed(input, SUPPLIER_PROFILE_FIELDS));
 }
 
-/** People are searched by the sound of their names. */
+/** Adds the pinyin of the name, because people are searched by the sound of their names. */
 export function withNamePinyin<
   Fields extends { readonly name?: string | undefined; readonly pinyin?: string | null | undefined },
 >(fields: Fields): Fields {

@@ -20,7 +20,7 @@ export interface QuickCatalogOptions {
   /** The shop whose stock and stored value count. */
   readonly shopId?: string | undefined;
   readonly allowPhoneSearch?: boolean | undefined;
-  /** Those on sale, unless the bill takes others too. */
+  /** The goods to search: those on sale, unless the bill takes others too. */
   readonly goods?: ProductSearchFilters | undefined;
 }
 
@@ -112,7 +112,7 @@ function searchShopCustomers(
   }));
 }
 
-/** Nothing can be sold to nobody: the walk-in customer leads the list also while it isn't sorted by debts. */
+/** Adds the walk-in customer to a list that lacks him, because a sale to an unknown customer needs him. */
 function withWalkIn(
   database: Database,
   tenantId: string,

@@ -16,11 +16,11 @@ import { type SupplierProfile, supplierProfileFields, withNamePinyin } from './p
 
 export interface SupplierOpeningInput {
   readonly phone?: string | undefined;
-  /** Without one, the supplier is called by the end of its phone. */
+  /** The supplier's name; when absent, the end of the phone stands for it. */
   readonly name?: string | undefined;
   readonly address?: string | undefined;
   readonly remark?: string | undefined;
-  /** What the shop owes the supplier from before, in yuan. */
+  /** The amount in yuan that the shop owes the supplier from before. */
   readonly openingPayable?: number | undefined;
 }
 
@@ -41,7 +41,7 @@ export class SupplierService extends ContactWrites {
     return this.create({ ...fields, name: named }, openingPayable, context);
   }
 
-  /** Changes only what is given. */
+  /** Changes only the given fields. */
   async updateSupplier(
     supplierId: string,
     updates: SupplierProfile,
@@ -73,7 +73,7 @@ export class SupplierService extends ContactWrites {
   /** Documents and products that name the supplier go on doing so. */
   async deleteSupplier(supplierId: string, context: SyncWriteContext): Promise<RowOf<Supplier>> {
     const permit = await this.offlineWrites.assertOfflineWriteAllowed('supplier.delete');
-    // Before the refusal that tells what is owed.
+    // Checked before the next refusal, which tells what is owed.
     assertCanWriteSyncTable(context.permissions, {
       table: 'suppliers',
       operation: 'update',

@@ -4,10 +4,10 @@ import { markCommandAttemptCommittedByBillNo, type OnlineTradeCommandClient } fr
 import { commandActionOf, toCashierScope } from './pending-trades.ts';
 import { requestIdFor } from './recover.ts';
 
-/** A trade that succeeded is no longer stored, so that only its operation is known. */
+/** A trade with a known outcome. One that succeeded is no longer stored, so only its operation may be known. */
 export type AcknowledgedRetail = Partial<SettledRetailCheckout> & Pick<SettledRetailCheckout, 'operationId'>;
 
-/** Nothing while the outcome of the trade is open. */
+/** Undefined while the outcome of the trade is open. */
 export async function acknowledgeRetailPendingWithAttempt(
   database: Database,
   onlineTrade: Pick<OnlineTradeCommandClient, 'acknowledge'>,

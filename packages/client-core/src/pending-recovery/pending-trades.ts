@@ -62,7 +62,7 @@ interface Trade {
   readonly commandName?: string;
 }
 
-/** Without the fields that say nothing. */
+/** Describes a trade without empty fields. */
 export function referenceOf(database: Database, scope: TradeScope, trade: Trade): SettledRetailCheckout {
   const { operationId, table, billNo, clientRequestId, commandName, input } = trade;
   const replacesBillNo = isRecord(input) && readReopenedBillNo(String(input.remark ?? ''));
@@ -77,7 +77,7 @@ export function referenceOf(database: Database, scope: TradeScope, trade: Trade)
   };
 }
 
-/** Whom it was for, and the money: until the server has booked it, nothing else tells one trade from another. */
+/** Names the customer and the money: until the server has booked a trade, nothing else tells it from another. */
 function describeSubject(database: Database, { tenantId }: TradeScope, { input }: Trade): string {
   if (!isRecord(input)) return '';
   const { customerId, paidAmount, amount = paidAmount } = input;

@@ -29,13 +29,13 @@ export interface RetailPendingRecovery {
 }
 
 export interface RecoverRetailPendingOptions {
-  /** Brings the documents that the server has made. */
+  /** Fetches the documents that the server has made. */
   readonly syncAfterRecover?: (() => Promise<unknown>) | undefined;
 }
 
 const log = createLogger('RetailRecovery');
 
-/** Learns what became of the cashier's open trades, and tells the forms that they came from. */
+/** Learns the outcome of the cashier's open trades from the server, and notes it in the attempts of their forms. */
 export async function recoverRetailPendingWithAttempts(
   database: Database,
   onlineTrade: Pick<OnlineTradeCommandClient, 'recoverAll' | 'listPending'>,
@@ -75,7 +75,7 @@ function onePerOperation<Trade extends { readonly operationId: string }>(trades:
   return [...new Map(trades.map((trade) => [trade.operationId, trade])).values()];
 }
 
-/** Answers the request that the trade came from, where its attempt knows it. */
+/** Notes a confirmed trade in its attempt, and answers the request that it came from, if the attempt is known. */
 async function settleConfirmed(
   database: Database,
   scope: CatalogScope,
@@ -88,13 +88,13 @@ async function settleConfirmed(
       clientRequestId,
       action,
     });
-    // A sale that was voided has no request, and is no news at the counter.
+    // The void of a sale carries no request, and isn't shown at the counter.
     if (attempt?.action === 'createSale' && clientRequestId) {
       showConfirmedSale(database, scope, clientRequestId);
     }
     return requestIdFor(table, attempt);
   } catch (error) {
-    // The trade stands. Its form finds the document itself when it is sent again.
+    // The trade is booked. When its form is sent again, it finds the document itself.
     log.warn('A confirmed trade could not be noted', { billNo, error });
     return undefined;
   }
@@ -120,7 +120,7 @@ async function settleRejected(
     const reference = { clientRequestId, action: commandActionOf(table) };
     await reconcileRejectedCommandAttemptByBillNo(database, scope, billNo, isExternallyPending, reference);
   } catch (error) {
-    // An attempt that stays is looked at again when its form is sent.
+    // An attempt that couldn't be removed is checked again when its form is sent.
     log.warn('A refused trade could not be forgotten', { billNo, error });
   }
 }

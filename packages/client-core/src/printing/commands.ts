@@ -38,7 +38,7 @@ export interface TableRowCommand {
   readonly solidUnderscores?: boolean;
 }
 
-/** What a ticket consists of, whatever prints it. */
+/** The commands that a ticket consists of, whatever printer prints it. */
 export type PrintCommand =
   | TextCommand
   | LineCommand

@@ -5,14 +5,14 @@ import { ESCP2_PAGE_COLUMNS } from './encoders/index.ts';
 import type { FormatterContext } from './formatters/index.ts';
 
 export interface DesktopPrintContextInput {
-  /** What the session knows. */
+  /** The context that the session provides. */
   readonly base?: TicketPrintContext;
   readonly paperWidthMm?: number | undefined;
   readonly deviceKind?: string | undefined;
   readonly operatorName?: string | undefined;
 }
 
-/** Adds what this computer knows: its printer and who sits at it. */
+/** Adds the printer and the operator of this computer. */
 export function createDesktopPrintContext({
   base = {},
   paperWidthMm,
@@ -28,7 +28,7 @@ export function createDesktopPrintContext({
   };
 }
 
-/** What a dot-matrix printer asks of a layout, whatever the paper width says. */
+/** The settings that a dot-matrix printer asks of a layout, whatever the paper width says. */
 export function resolvePrintContextForDevice(
   deviceKind: PrinterDeviceKind | undefined,
 ): Pick<FormatterContext, 'medium' | 'audience'> {

@@ -14,7 +14,7 @@ import { loadSyncedPrintTemplateContent } from './prepare/templates.ts';
 
 export interface RenderedTicket {
   readonly commands: readonly PrintCommand[];
-  /** The same as text. */
+  /** The ticket as text. */
   readonly ticket: string;
 }
 

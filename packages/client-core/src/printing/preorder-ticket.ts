@@ -62,7 +62,7 @@ export function buildPreorderPrintOptions({
   };
 }
 
-/** Short enough to be read out at the counter. */
+/** A number that is short enough to be read out at the counter. */
 function formatPreorderPrintNo(requestId: string): string {
   return `YD-${requestId.slice(-8).toUpperCase()}`;
 }

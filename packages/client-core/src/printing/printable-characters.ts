@@ -44,14 +44,14 @@ const REPLACED: Readonly<Record<string, string>> = {
   '^_^': '😀',
 };
 
-/** What stands for a character that the printers don't have, by code point. */
+/** The replacements for characters that the printers don't have, by code point. */
 export const THERMAL_PRINT_CHAR_SUBSTITUTIONS: ReadonlyMap<number, string> = new Map(
   Object.entries(REPLACED).flatMap(([replacement, characters]) =>
     Array.from(characters, (character) => [codePointOf(character), replacement] as const),
   ),
 );
 
-/** But the line break: it is the only one that a ticket's text means. */
+/** All invisible characters but the line break, the only one that a ticket's text means. */
 const INVISIBLE = /(?!\n)[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu;
 
 interface Glyph {
@@ -59,14 +59,14 @@ interface Glyph {
   readonly width: number;
 }
 
-/** A ticket measures the same few hundred characters over and over. */
+/** Kept because a ticket measures the same few hundred characters over and over. */
 const glyphs = new Map<number, Glyph>();
 
 export function isThermalPrintable(char: string): boolean {
   return iconv.encode(char, PRINTER_ENCODING).length <= THERMAL_PRINT_MAX_GLYPH_BYTES;
 }
 
-/** What a customer has written into a remark must not open the cash drawer. */
+/** Removes control characters, because one in a customer's remark could open the cash drawer. */
 export function dropControlCharacters(text: string): string {
   return text.replaceAll('\t', ' ').replace(INVISIBLE, '');
 }

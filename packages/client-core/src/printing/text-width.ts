@@ -101,7 +101,7 @@ export function formatDate(date: Date | number | string, includeTime = true): st
   return includeTime ? `${day} ${timeFormat.format(moment)}` : day;
 }
 
-/** A figure of the customer's debt when the bill was written. What can't be read counts as none. */
+/** A figure of the customer's debt when the bill was written. An unreadable one counts as none. */
 export function debtSnapshotAmount(value: unknown): number {
   const amount = Number(value ?? 0);
   return Number.isFinite(amount) ? amount : 0;

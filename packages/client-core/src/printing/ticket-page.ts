@@ -4,7 +4,7 @@ import { formatMoney, getDisplayWidth } from './text-width.ts';
 export interface SpacedCell {
   readonly text: string;
   readonly align?: PrintAlign;
-  /** That of its text when absent; the first such cell takes what the others leave. */
+  /** The width of the cell; that of its text when absent. The first such cell takes what the others leave. */
   readonly width?: number;
 }
 
@@ -14,7 +14,7 @@ type TextStyle = Omit<TextCommand, 'type' | 'content'>;
 /** The commands of a ticket, line by line. */
 export class TicketPage {
   readonly commands: PrintCommand[] = [];
-  /** In printer columns. */
+  /** The width of a line in printer columns. */
   readonly lineWidth: number;
 
   constructor(lineWidth: number) {
@@ -25,7 +25,7 @@ export class TicketPage {
     this.commands.push({ type: 'text', content: `${text}\n`, ...style });
   }
 
-  /** Parts that are left out leave no second rule behind. */
+  /** Adds a rule, unless the ticket ends with one already: the part between them may have been left out. */
   rule(char = '-'): void {
     const last = this.commands.at(-1);
     if (last?.type !== 'line' || last.char !== char) this.commands.push({ type: 'line', char });
@@ -56,7 +56,7 @@ export class TicketPage {
     this.twoColumns(label, formatMoney(amount), style);
   }
 
-  /** What is taken off, with the minus before the yuan sign. */
+  /** An amount that is taken off, with the minus before the yuan sign. */
   deduction(label: string, amount: number): void {
     this.twoColumns(label, `-${formatMoney(amount)}`);
   }

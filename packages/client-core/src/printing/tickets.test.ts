@@ -21,7 +21,7 @@ function render(kind: DocKind, billNo: string, printContext = NARROW, shopId = S
   return renderDocumentTicketByBillNo(database, { tenantId: TENANT, shopId }, { kind, billNo, printContext });
 }
 
-/** What stands between the date and the footer, without rules and alignment. */
+/** The lines between the date and the footer, without rules and alignment. */
 async function body(kind: DocKind, billNo: string, printContext?: TicketPrintContext): Promise<string[]> {
   const { ticket } = await render(kind, billNo, printContext);
   const lines = ticket.split('\n').map((line) => line.trim().replace(/ +/g, ' '));

@@ -56,7 +56,7 @@ export interface DocumentTicketRequest {
   readonly kind: DocKind;
   readonly billNo: string;
   readonly printContext?: TicketPrintContext | undefined;
-  /** For a user who may not see stock. */
+  /** True for a user who may not see stock. */
   readonly hidesStock?: boolean | undefined;
 }
 
@@ -76,7 +76,7 @@ interface Wanted extends TicketScope {
 
 interface TicketKind {
   readonly title: string;
-  /** What the document is called when there is none. */
+  /** The name of the document in the message that there is none. */
   readonly name: string;
   readonly render: (wanted: Wanted) => RenderedTicket | undefined;
 }
@@ -155,7 +155,7 @@ const KINDS: Readonly<Record<DocKind, TicketKind>> = {
           check && prepareInventoryCheckPrint(wanted.database, check, stockTexts(wanted), wanted.hidesStock)
         );
       },
-      // Without a template nobody has asked to leave lines out.
+      // All lines are printed without a template, since nobody has asked to leave any out.
       { inventoryCheck: { diffOnly: false } },
     ),
   },

@@ -69,8 +69,8 @@ export interface SupplierOfProduct {
 }
 
 /**
- * What the documents ask of products and their SKUs. It only prepares changes: whoever asks adds them to a write, in
- * which the heads given here were read.
+ * The changes of products and SKUs that documents need. They are only prepared here: the caller adds them to a write,
+ * in which the heads given here were read.
  */
 export class ProductAggregate {
   private readonly dependencies: ProductAggregateDependencies;
@@ -129,7 +129,7 @@ export class ProductAggregate {
     return { product, skus: fetchSkusByProductBusinessIds(database, tenantId, [productBusinessId]) };
   }
 
-  /** Doesn't look at the stock: that is for the commands to decide. */
+  /** Prepares the deletion without a look at the stock, which the commands check. */
   prepareSpuDelete({ product, skus }: SpuDeleteState, staffId?: string): Model[] {
     const { database } = this.dependencies;
     return [
@@ -143,7 +143,7 @@ export class ProductAggregate {
     return this.prepareSpuDelete(this.readSpuDeleteState(tenantId, productBusinessId), staffId);
   }
 
-  /** Answers the SKU that the product has already, if there is one. */
+  /** Creates a SKU, or returns the one that the product has already. */
   createSku(
     tenantId: string,
     productBusinessId: string,
@@ -178,7 +178,7 @@ export class ProductAggregate {
     return this.prepareSkuDelete(sku);
   }
 
-  /** The one that the product is usually bought from comes first. */
+  /** The suppliers of a product, the usual one first. */
   getProductSuppliers(tenantId: string, productBusinessId: string): SupplierOfProduct[] {
     const { database } = this.dependencies;
     const ofProduct = eq('product_business_id', productBusinessId);

@@ -30,7 +30,7 @@ export interface ProductBarcodeCheck {
 
 const EMPTY_CODE_LABEL = '（无款号）';
 
-/** The products that a scan of the barcode finds already, by their own one or by their code. Several may. */
+/** The products that a scan of the barcode finds already, by their barcode or their code. There may be several. */
 export function findProductBarcodeMatches(
   database: Database,
   { tenantId, barcode, excludeProductBusinessId, siblings = [] }: ProductBarcodeCheck,

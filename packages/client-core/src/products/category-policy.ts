@@ -31,7 +31,7 @@ export class ProductCategoryPolicyService {
   }
 }
 
-/** Creates nothing: a second set of these rows would only clash with the server's. */
+/** Throws when the first master data are missing. It creates none: a second set would only clash with the server's. */
 export function ensureSeedMasterDataReady(database: Database, tenantId: string): SeedMasterData {
   const category = findActiveByName(database, ProductCategory, tenantId, UNCATEGORIZED_CATEGORY_NAME);
   const color = findActiveByName(database, Color, tenantId, DEFAULT_COLOR);

@@ -14,7 +14,7 @@ import { latestByTenant, Product, ValidationError } from '../database/index.ts';
 
 export interface ProductCodeConflict {
   readonly code: string;
-  /** Another line of the same bill, or the catalogue. */
+  /** The place where the code is taken: another line of the same bill, or the catalogue. */
   readonly source: 'cart' | 'archive';
   readonly suggestedCode: string;
 }
@@ -71,12 +71,12 @@ export function suggestAlternativeProductCode(
   return prefix + token;
 }
 
-/** As a range, which the index on codes serves. */
+/** Searches a range, because the index on codes serves one. */
 function beginsWith(text: string) {
   return and(gte('code', text), lt('code', `${text}\u{10ffff}`));
 }
 
-/** Leaves room for the letters, so that the suggestion can be stored. */
+/** The code without the letters of an earlier suggestion, cut to leave room for new ones. */
 function baseOfCode(code: string): string {
   const canonical = canonicalizeProductCodeIdentity(code);
   const base = canonical.replace(/~[A-Z]+$/, '') || canonical;

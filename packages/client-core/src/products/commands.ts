@@ -26,7 +26,7 @@ import type { DeleteBlockedProduct } from './delete-precheck.ts';
 import type { MeasureDimensionsReader } from './product-creation.ts';
 import type { PackConversionPatch } from './unit-conversions.ts';
 
-/** Who gives a command, and in which shop. */
+/** The user who gives a command, and the shop. */
 export interface ProductCommandContext {
   readonly tenantId: string;
   readonly userId: string;
@@ -49,7 +49,7 @@ export interface ProductCommandSuccess {
   readonly batchSummary?:
     | { readonly deleted: readonly string[]; readonly skipped: readonly DeleteBlockedProduct[] }
     | undefined;
-  /** Left out when nothing had to change. */
+  /** Absent when nothing had to change. */
   readonly updatedProductIds?: readonly string[] | undefined;
 }
 
@@ -58,7 +58,7 @@ export interface ProductCommandFailure {
   readonly error: {
     readonly code: string;
     readonly message: string;
-    /** In the words of the shop, where the message is for technicians. */
+    /** The message in the words of the shop, when `message` is for technicians. */
     readonly userMessage?: string | undefined;
     readonly blocked?: readonly DeleteBlockedProduct[] | undefined;
   };
@@ -87,7 +87,7 @@ export function authorizeCommand(
   return authorizeUserSyncWrite(permit, { tenantId, shopId, userId, permissions });
 }
 
-/** Whoever is told still has the product before him. The ids are for technicians. */
+/** The user still sees the product in front of him, so the sentence needs no name. The ids are for technicians. */
 export const PRODUCT_GONE = '商品刚在别处删除了，请刷新商品列表';
 
 export function productNotFound(...productBusinessIds: readonly string[]): ProductCommandRefusal {
@@ -95,7 +95,7 @@ export function productNotFound(...productBusinessIds: readonly string[]): Produ
   return new ProductCommandRefusal('SPU_NOT_FOUND', message, { userMessage: PRODUCT_GONE });
 }
 
-/** Whoever types a number means one product, by its code or by its barcode. */
+/** Throws when another product has the code as its code or barcode: a typed number must mean one product. */
 export function assertCodeIsFree(
   database: Database,
   tenantId: string,

@@ -44,14 +44,14 @@ import {
 } from './unit-conversions.ts';
 
 export interface CreateProductPayload {
-  /** Given beforehand, so that a repeated command finds the product that it has created. */
+  /** The product's id, given beforehand so that a repeated command finds the product that it has created. */
   readonly productBusinessId?: string | undefined;
   readonly spu: SpuPatch & {
     readonly code: string;
     readonly specMode: SpecMode;
     readonly measureUnit?: string | null | undefined;
   };
-  /** For a product with colours and sizes. Any other has one SKU, which is named here only for its opening stock. */
+  /** The SKUs of a product with colours and sizes. The one SKU of any other is only named for its opening stock. */
   readonly skus?: readonly OpeningStockInput[] | undefined;
   /** The first is the one that the product is usually bought from. */
   readonly suppliers?: readonly SupplierInput[] | undefined;

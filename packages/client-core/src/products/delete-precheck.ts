@@ -9,13 +9,13 @@ import {
   queryMutationAuthoritativeSkuBalancesGroupedByShop,
 } from '../reads/index.ts';
 
-/** What a shop has of a SKU. */
+/** The stock of a SKU in a shop. */
 export interface NonZeroSkuShopBalance {
   readonly productBusinessId: string;
   readonly productCode: string;
   readonly skuBusinessId: string;
   readonly shopId: string;
-  /** In base units. Negative where more was sold than booked in. */
+  /** The quantity in base units. Negative when more was sold than booked in. */
   readonly quantity: number;
 }
 
@@ -39,7 +39,7 @@ export interface DeletePrecheck {
   readonly blocked: readonly DeleteBlockedProduct[];
 }
 
-/** Every stock that deleting the products would leave without goods. */
+/** All stock that would have no product any more after the deletion. */
 export function collectNonZeroSkuShopBalancesForProducts(
   database: Database,
   tenantId: string,
@@ -111,7 +111,7 @@ export function readShopNames(database: Database, tenantId: string): Map<string,
   return new Map(shops.map(({ id, name }) => [id, name]));
 }
 
-/** Where the SKUs of a product cancel each other out, the shop shows the largest of them. */
+/** The stock of each product by shop. Where its SKUs cancel each other out, the largest of them is shown. */
 function aggregateSkuBalancesToNonZeroShopsByProduct(
   balances: readonly NonZeroSkuShopBalance[],
   shopNameById: ReadonlyMap<string, string>,

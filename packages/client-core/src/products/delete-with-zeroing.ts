@@ -44,10 +44,10 @@ export interface ZeroingDeleteDependencies {
 export interface ZeroingDeleteParams {
   readonly tenantId: string;
   readonly userId: string;
-  /** Where the user works. */
+  /** The shop where the user works. */
   readonly shopId: string;
   readonly permissions: readonly string[];
-  /** In each shop that the user belongs to. */
+  /** The user's permissions in each shop that he belongs to. */
   readonly permissionsByShop: PermissionsByShop;
   readonly productBusinessIds: readonly string[];
   readonly shopNameById?: Readonly<Record<string, string>> | undefined;
@@ -55,7 +55,7 @@ export interface ZeroingDeleteParams {
 
 export interface ZeroingDelete {
   readonly deleted: readonly string[];
-  /** One for each shop that had any of the goods. */
+  /** The numbers of the checks, one for each shop that had any of the goods. */
   readonly checkBillNos: readonly string[];
 }
 
@@ -121,7 +121,7 @@ function assertMayZero(
     permissionsByShop,
   });
   if (verdict.ok) return;
-  // Those that the user belongs to have been named by the caller.
+  // The caller has only named the shops that the user belongs to.
   const others = readShopNames(database, tenantId);
   const nameOf = (id: string) => shopNameById[id] || others.get(id) || '其他门店';
   const shops = [...new Set(verdict.missingShopIds.map(nameOf))].join('、');

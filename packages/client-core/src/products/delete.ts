@@ -29,7 +29,7 @@ export interface DeleteProductPayload {
 
 export interface BatchDeleteProductPayload {
   readonly productBusinessIds: readonly string[];
-  /** What happens when one of the products can't be deleted. */
+  /** Whether a product that can't be deleted stops the whole command, or is skipped. */
   readonly mode: 'cancelAll' | 'skipBlocked';
 }
 

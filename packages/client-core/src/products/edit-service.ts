@@ -57,7 +57,7 @@ const OFFLINE_OPERATIONS: Readonly<Record<ProductCommandType, OfflineWriteOperat
 
 const log = createLogger('ProductEditCommandService');
 
-/** Carries out what users do to products. */
+/** Carries out the users' commands on products. */
 export class ProductEditCommandService {
   private readonly dependencies: ProductEditCommandServiceDependencies;
 
@@ -65,7 +65,7 @@ export class ProductEditCommandService {
     this.dependencies = dependencies;
   }
 
-  /** Answers why a command failed. It throws only where nothing may be written now, such as without connection. */
+  /** Returns the reason of a failed command. Throws only where nothing may be written now, such as without connection. */
   async execute(command: ProductCommand): Promise<ProductCommandResult> {
     const operation = OFFLINE_OPERATIONS[command.type];
     if (!operation) return failure('UNKNOWN_COMMAND', `Unknown command type: ${command.type}`);

@@ -12,7 +12,7 @@ export interface ProductKey {
   readonly productBusinessId: string;
 }
 
-/** What may change after a product was created. Its spec mode and measure unit never do. */
+/** The fields that may change after a product was created. Its spec mode and measure unit never do. */
 const SPU_EDIT_FIELDS = [
   'code',
   'retailPrice',
@@ -37,11 +37,11 @@ export type SpuFields = Readonly<Pick<Product, SpuEditField>>;
 /** An absent field stays as it is; null clears it, where it can be empty. */
 export type SpuPatch = { readonly [Field in SpuEditField]?: SpuFields[Field] | null | undefined };
 
-/** What one change of a head does to its row. */
+/** One change of a head's row. */
 export interface HeadVersion<Updates> {
   readonly eventType: string;
   readonly updates?: Updates | undefined;
-  /** By default, what the event type says. */
+  /** Whether the row is deleted; by default the event type decides. */
   readonly isDeleted?: boolean | undefined;
 }
 
@@ -109,7 +109,7 @@ function presentFields<Fields extends object>(fields: Fields): Partial<Fields> {
   ) as Partial<Fields>;
 }
 
-/** Of a product without a price. Where nothing is stored, a new size would be priced by what it costs. */
+/** The stored price of a product without one. If it were empty, a new size would be priced by its cost. */
 export const NO_RETAIL_PRICE = 0;
 
 /** A product as it is, or as it will be. */
@@ -118,7 +118,7 @@ export interface SpuState extends SpuFields {
   readonly measureUnit: string | null;
 }
 
-/** A copy: the model takes on the changes that are prepared. */
+/** Copies the product, because the model takes on the changes that are prepared. */
 export function spuStateOf(product: Product): SpuState {
   const fields = Object.fromEntries(SPU_EDIT_FIELDS.map((field) => [field, product[field]])) as SpuFields;
   return { ...fields, specMode: product.specMode, measureUnit: product.measureUnit };
@@ -152,7 +152,7 @@ function isSameValue(left: unknown, right: unknown): boolean {
   return (left || null) === (right || null);
 }
 
-/** The row must be as this write has read it. */
+/** Prepares a change of a product, whose row must be as this write has read it. */
 export function prepareNextProductVersion(
   database: Database,
   current: RowOf<Product>,

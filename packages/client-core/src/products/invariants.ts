@@ -102,7 +102,7 @@ export function assertValidBatchIds(productBusinessIds: readonly unknown[] | und
   });
 }
 
-/** Answers what is wrong with the product's base unit, in the user's words. */
+/** Describes the fault of a product's base unit in the user's words. */
 export function validateProductBaseUnitFields(
   {
     baseUnitName,

@@ -7,12 +7,12 @@ import { Product } from '../database/index.ts';
 import { firstHeadVersion, prepareNewRow } from '../documents/index.ts';
 import { type SpuPatch, storedSpuFields } from './heads.ts';
 
-/** A product as it is entered. What is left open gets the value that most products have. */
+/** A product as it is entered. Absent fields get the value that most products have. */
 export interface NewProduct extends SpuPatch {
   readonly code: string;
   readonly specMode: SpecMode;
   readonly measureUnit?: string | null | undefined;
-  /** For a product that other rows name before it is stored. */
+  /** The id of a product that other rows name before it is stored. */
   readonly businessId?: string | null | undefined;
   /** The document that brings the product along. */
   readonly originBillNo?: string | undefined;

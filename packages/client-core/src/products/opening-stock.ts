@@ -16,7 +16,7 @@ import { buildSkuMaterializationKey, type SkuRow } from '../sku-materialisation/
 import type { PackConversionInput } from './unit-conversions.ts';
 
 export interface OpeningStockInput extends SkuSpecNames {
-  /** In base units. */
+  /** The opening quantity in base units. */
   readonly initialQty?: number | null | undefined;
   readonly costPrice?: MaybePrice;
   readonly retailPrice?: MaybePrice;
@@ -28,7 +28,7 @@ export interface OpeningStock {
   readonly userId: string;
   readonly productBusinessId: string;
   readonly skus: readonly OpeningStockInput[];
-  /** By `buildSkuMaterializationKey`. */
+  /** The SKUs by `buildSkuMaterializationKey`. */
   readonly skuMap: ReadonlyMap<string, SkuRow>;
   readonly spu: {
     readonly costPrice?: MaybePrice;

@@ -36,7 +36,7 @@ export interface ProductCreationPipelineDependencies {
   readonly readEnabledMeasureDimensions: MeasureDimensionsReader;
 }
 
-/** The document that brings new products along, and who writes it. */
+/** The document that brings new products along, and its author. */
 export interface CatalogCreationContext {
   readonly tenantId: string;
   readonly originBillNo: string;
@@ -58,14 +58,14 @@ export interface ProductCreationOptions {
 export interface PreparedProducts {
   readonly ops: readonly Model[];
   readonly entities: {
-    /** Found or new, by business id. */
+    /** The products, found or new, by business id. */
     readonly products: ReadonlyMap<string, RowOf<Product>>;
-    /** Found or new, each under its `buildSkuMaterializationKey`. */
+    /** The SKUs, found or new, each under its `buildSkuMaterializationKey`. */
     readonly skus: ReadonlyMap<string, SkuRow>;
   };
 }
 
-/** What the write has so far: the planned products by the key of their plan, found or new. */
+/** The state of the write so far: the planned products by the key of their plan, found or new. */
 interface Materialization {
   readonly plan: MaterializationRequirements;
   readonly products: ReadonlyMap<string, RowOf<Product>>;
@@ -83,7 +83,7 @@ export class ProductCreationPipeline {
     this.dependencies = dependencies;
   }
 
-  /** For sales. */
+  /** Prepares the new products of a sale. */
   prepareCatalogWithoutSupplierLinks(
     items: readonly CatalogMaterializationItem[],
     context: CatalogCreationContext,
@@ -93,7 +93,7 @@ export class ProductCreationPipeline {
     return this.materializePlan(plan, context, options).prepared;
   }
 
-  /** For purchases, which keep their suppliers' prices themselves. */
+  /** Prepares the new products of a purchase, which records its supplier's prices itself. */
   prepareWithoutSupplierLinks(
     items: readonly ProductCreationItem[],
     context: PurchaseCreationContext,
@@ -102,7 +102,7 @@ export class ProductCreationPipeline {
     return this.materializePurchase(items, context, options).prepared;
   }
 
-  /** Also records what the supplier asks for the products. */
+  /** Prepares new products, and records what the supplier asks for them. */
   prepare(
     items: readonly ProductCreationItem[],
     context: PurchaseCreationContext,

@@ -30,7 +30,7 @@ export function planRenamedSkus(
     taken.add(code);
     codes.set(sku.business_id, code);
   }
-  // Another till has added these while it knew the product by an earlier code.
+  // Another till has added these SKUs while it knew the product by an earlier code.
   for (const named of skus.filter((each) => !isOfCode(each))) {
     const { colorName, sizeName } = storedSpecNames(named);
     codes.set(named.sku.business_id, takeFreeCode(composeSkuCode(newCode, colorName, sizeName), taken));

@@ -4,7 +4,7 @@ import { type NamedSku, storedSpecNames } from '../sku-materialisation/index.ts'
 
 /** Prices for one SKU. An absent price stays as it is, null clears it. */
 export interface SkuPriceUpdate extends SkuSpecNames {
-  /** Without it, the colour and size name the SKU. */
+  /** When absent, the colour and size name the SKU. */
   readonly skuBusinessId?: string | undefined;
   readonly retailPrice?: MaybePrice;
   readonly costPrice?: MaybePrice;

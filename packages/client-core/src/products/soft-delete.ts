@@ -32,7 +32,7 @@ type OwnedRow = AnyRow & {
 
 const LIVE = [eq('is_latest', true), eq('is_deleted', false)] as const;
 
-/** A product with all that goes when it goes. */
+/** A product with all rows that are deleted with it. */
 export interface ProductSoftDeleteEntry {
   readonly productBusinessId: string;
   readonly current: RowOf<Product>;
@@ -42,7 +42,7 @@ export interface ProductSoftDeleteEntry {
 }
 
 export interface ProductSoftDeleteEntries {
-  /** In the order asked for. */
+  /** The products in the order in which they were asked for. */
   readonly found: readonly ProductSoftDeleteEntry[];
   readonly missing: readonly string[];
 }

@@ -13,7 +13,7 @@ export interface SupplierInput extends LinePackFields {
   readonly supplierProductCode?: string | null | undefined;
 }
 
-/** What a supplier asks for a product, by the piece or by the pack. */
+/** The price of a supplier for a product, by the piece or by the pack. */
 export interface SupplierLinkQuote {
   readonly supplierPrice: number | null;
   readonly isPackPrice: boolean;
@@ -21,7 +21,7 @@ export interface SupplierLinkQuote {
   readonly packUnitName: string | null;
 }
 
-/** Of a product's supplier, or of a SKU's. */
+/** The stored price of a product's supplier, or of a SKU's. */
 type StoredQuote = Pick<
   RowOf<ProductSupplier>,
   'supplier_price' | 'is_pack_price' | 'pack_ratio' | 'pack_unit_name'
@@ -94,7 +94,7 @@ export function prepareCreateSupplierLinks(
   );
 }
 
-/** Records what suppliers ask for products now. The first supplier of a product becomes its usual one. */
+/** Records the suppliers' current prices of products. The first supplier of a product becomes its usual one. */
 export function prepareSupplierLinkUpserts(
   database: Database,
   tenantId: string,

@@ -46,7 +46,7 @@ export function resolvePackConversionPatchOps(
   return prepareProductUnitConversionUpsertOps(database, { ...change, input: packConversion });
 }
 
-/** Nothing for an input that is no pack. */
+/** Undefined for an input that is no pack. */
 export function readPackConversion(input: PackConversionPatch): PackConversionInput | undefined {
   const packUnitName = input?.packUnitName.trim();
   return packUnitName && isValidPackRatio(input?.packRatio)

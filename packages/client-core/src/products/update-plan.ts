@@ -22,7 +22,7 @@ export interface SkuUpdatesInput {
   readonly productPrices: SkuPrices;
   /** Prices given for single SKUs, by their business ids. */
   readonly skuPrices: ReadonlyMap<string, SkuPrices>;
-  /** The codes of the SKUs after a rename, likewise. */
+  /** The codes of the SKUs after a rename, by their business ids. */
   readonly nextSkuCodes: ReadonlyMap<string, string>;
   readonly pricingPolicy: Required<ProductUpdatePricingPolicy>;
 }
@@ -39,7 +39,7 @@ export function resolveProductUpdatePricingPolicy(
   };
 }
 
-/** What changes on the SKUs of an edited product, all changes of a SKU in one. */
+/** The changes of the SKUs of an edited product, all those of one SKU together. */
 export function planSkuUpdates(input: SkuUpdatesInput): Map<string, SkuHeadUpdates> {
   const { skus, skuPrices, nextSkuCodes } = input;
   const cascaded = cascadingPricesOf(input);
@@ -68,7 +68,7 @@ function cascadingPricesOf(input: SkuUpdatesInput): SkuPrices {
   const costFollows = costCascade !== 'never' && (isOnlySku || isUniform(input, 'cost'));
   const { retailPrice, costPrice } = productPrices;
   return {
-    // Colours and sizes keep theirs when the product's price is cleared. Without them there is only the one price.
+    // SKUs with colours and sizes keep their price when the product's is cleared. An only SKU has no other price.
     retailPrice: retailFollows ? (isOnlySku ? retailPrice : (retailPrice ?? undefined)) : undefined,
     costPrice: costFollows ? (costPrice ?? undefined) : undefined,
   };

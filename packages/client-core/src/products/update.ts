@@ -75,7 +75,7 @@ export interface UpdateProductPayload {
   readonly pricingPolicy?: ProductUpdatePricingPolicy | undefined;
   /** All suppliers of the product, the usual one first. Without the list they stay as they are. */
   readonly suppliers?: readonly SupplierInput[] | undefined;
-  /** In place of the whole list: the product is usually bought from the first, and has all its others as before. */
+  /** Used in place of `suppliers`: the first becomes the usual one, and all others of the product stay as they are. */
   readonly supplierUpdates?: readonly SupplierInput[] | undefined;
   readonly packConversion?: PackConversionPatch;
 }
@@ -234,7 +234,7 @@ function assertCanBecome({ tenantId, current, patch, next, existingPack, ...edit
   assertStorableProduct(next, { axis1Label, axis2Label, images: patch.images ?? undefined });
 }
 
-/** The fields alone: they don't come along when a model is spread. */
+/** Copies the fields one by one, because they don't come along when a model is spread. */
 function packOf(pack: ProductUnitConversion | null): PackConversionInput | undefined {
   return pack ? { packUnitName: pack.packUnitName, packRatio: pack.packRatio } : undefined;
 }

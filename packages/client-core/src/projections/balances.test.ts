@@ -17,7 +17,7 @@ import { TradingShop } from './testing/trading-shop.ts';
 const TICKS = 10_000;
 const CENTS = 100;
 
-/** In whole units, so that the sum is exact. */
+/** Adds up in whole units, so that the sum is exact. */
 function sum(values: readonly number[], unit: number): number {
   return values.reduce((total, value) => total + Math.round(value * unit), 0) / unit;
 }
@@ -90,7 +90,7 @@ function accountsOfLedger(shop: TradingShop) {
   });
 }
 
-/** Whoever reads balances trusts them whenever they count as complete, so they have to be right then. */
+/** Checks balances only when they count as complete, because readers trust them then. */
 function expectRightIfReady(shop: TradingShop): void {
   if (shop.isReady('inventory')) {
     const { skus, products } = stockOfLedger(shop);

@@ -41,11 +41,11 @@ export async function writeDerivedChunks<Item>(
   return sum;
 }
 
-/** What a derived row says, without what the store notes about it. */
+/** The values of a derived row, without the columns that the store keeps for itself. */
 export type DerivedValues<M extends Model> = Readonly<Omit<M['raw'], keyof StoreColumns | 'updated_at'>>;
 
 /**
- * Makes the stored rows say what is wanted, and answers how many had to change. It works past the models: there are
+ * Changes the stored rows to the wanted values, and returns how many had to change. It works past the models: there are
  * many rows, and most are right already.
  */
 export function replaceDerivedRows<M extends Model>(

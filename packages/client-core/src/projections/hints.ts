@@ -15,8 +15,8 @@ import {
 import { createLogger, recordSessionDiagnostic } from '../diagnostics/index.ts';
 
 /**
- * What has changed since a tenant's sums were last complete, so that only that is added up again. Whoever loses a hint
- * pays with a full rebuild: the generations alone say whether something is out of date.
+ * Hints name what has changed since a tenant's sums were last complete, so that only that is added up again. A lost
+ * hint costs a full rebuild: the generations alone say whether something is out of date.
  */
 
 export const PROJECTION_HINT_KEYS: Readonly<Record<ProjectionKind, string>> = {
@@ -128,7 +128,7 @@ class HintDocument {
   }
 }
 
-/** None when it is no longer known what has changed since the sums were complete. */
+/** The hints after a write; undefined when it is no longer known what has changed since the sums were complete. */
 function hintsAfter(previous: Hints | undefined, receipt: ProjectionReceipt): Hints | undefined {
   const { kind, tenantId, projectionVersion, previousMetaId, metaId } = receipt;
   if (receipt.fullRebuild || previousMetaId === null) return undefined;
@@ -153,7 +153,7 @@ type HintDocuments = Readonly<Record<ProjectionKind, HintDocument>>;
 
 const documentsOfDatabases = new WeakMap<Database, HintDocuments>();
 
-/** Keeps hints of the database's writes from now on. Answers how to end that. */
+/** Keeps hints of the database's writes from now on. Returns the function that ends this. */
 export function bindProjectionHintStorage(database: Database, storage: KeyValueStorage): () => void {
   const documents = {
     inventory: new HintDocument('inventory', storage),
@@ -170,7 +170,7 @@ export function bindProjectionHintStorage(database: Database, storage: KeyValueS
   };
 }
 
-/** For batches whose receipts were held back until their rows were there. */
+/** Records batches whose receipts were held back until their rows were there. */
 export async function recordProjectionHints(
   receipts: readonly ProjectionReceipt[],
   database: Database,
@@ -180,7 +180,7 @@ export async function recordProjectionHints(
   await Promise.all(Array.from(byKind, ([kind, ofKind]) => documents?.[kind].record(ofKind)));
 }
 
-/** All that the sums of a tenant lack in this generation, if that is known. */
+/** The changes that the sums of a tenant lack in this generation, if they are known. */
 export async function readProjectionHints(
   generation: ProjectionGeneration,
   database: Database,

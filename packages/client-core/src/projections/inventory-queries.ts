@@ -3,7 +3,7 @@ import { buildInOutStockQuantitySqlExpressions, type ScaledInOutStock } from '@m
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 import { type LedgerRows, type Pause, readLedgerInParts } from '../database/index.ts';
 
-/** What came in and went out of each SKU, by shop and then by SKU. */
+/** The quantities of each SKU that came in and went out, by shop and then by SKU. */
 export type StockSums = ReadonlyMap<string, ReadonlyMap<string, ScaledInOutStock>>;
 
 interface StockSum extends ScaledInOutStock {
@@ -74,7 +74,7 @@ export interface LiveSku {
   readonly productId: string;
 }
 
-/** Those of the products that are not deleted. */
+/** Those of the given products that are not deleted. */
 export function readLiveProducts(
   { storage }: Database,
   tenantId: string,

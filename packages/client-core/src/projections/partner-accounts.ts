@@ -23,7 +23,7 @@ const PARTNERS_PER_WRITE = 200;
 type Balance = DerivedValues<PartnerAccountBalance>;
 type StoredBalance = PartnerAccountBalance['raw'];
 
-/** What flows of one partner in one shop come to, with the signs of the ledger. */
+/** The sum of a partner's flows in one shop, with the signs of the ledger. */
 interface FlowSum {
   readonly shopId: string;
   readonly partnerType: PartnerType;
@@ -31,7 +31,7 @@ interface FlowSum {
   readonly cents: number;
 }
 
-/** What customers owe the shops, and the shops their suppliers. */
+/** The debts of customers to the shops, and of the shops to their suppliers. */
 export class PartnerAccountProjectionService extends ProjectionEngine {
   constructor(database: Database) {
     super(database, 'partnerAccount');
@@ -118,7 +118,7 @@ function balancesOf(tenantId: string, sums: readonly FlowSum[]): Balance[] {
   }));
 }
 
-/** Of some partners, or of all. */
+/** The stored balances of some partners, or of all. */
 function storedBalances(
   database: Database,
   tenantId: string,

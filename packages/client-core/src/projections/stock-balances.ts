@@ -27,7 +27,7 @@ export function recountStock(database: Database, section: Section): number {
   return replaceStock(database, section, sumStockOfSkus(database, tenantId, skuIds));
 }
 
-/** Adds what has come in and gone out of some SKUs of a shop to what there was. */
+/** Adds quantities that came in and went out to the balances of some SKUs in a shop. */
 export function addStock(
   database: Database,
   tenantId: string,

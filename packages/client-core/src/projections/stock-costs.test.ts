@@ -60,7 +60,7 @@ const movement = fc.record({
   ),
   pieces: fc.integer({ min: 1, max: 9 }),
   cents: fc.option(fc.integer({ min: 0, max: 9999 })),
-  /** Now and then far back. */
+  /** The delay of the movement, now and then a long one. */
   late: fc.oneof({ weight: 30, arbitrary: fc.nat(20) }, fc.integer({ min: 100, max: 900 })),
 });
 const step = fc.record({

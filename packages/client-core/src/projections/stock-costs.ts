@@ -111,7 +111,7 @@ export function updateStockCosts({ storage }: Database, scope: StockCostScope): 
   }
 }
 
-/** Most goods have few movements. Their index tells it without a look at the rows. */
+/** The SKUs with many movements. Most have few, which the index tells without a look at the rows. */
 function skusWithMany(storage: Storage, { tenantId, shopId, skuBusinessIds }: StockCostScope): string[] {
   const rows = storage.all<{ id: string }>(
     `select distinct sku.value as id from json_each(?1) as sku
@@ -184,7 +184,7 @@ function readCheckpoints(storage: Storage, scope: StockCostScope): Map<string, C
 const MOVEMENT = `m.rowid as row, m.id, m.shop_id as shopId, m.sku_business_id as skuBusinessId, m.type, m.quantity,
   m.unit_cost as unitCost, m.total_cost as totalCost, m.occurred_at as at, m.created_at as createdAt`;
 
-/** By SKU, what its checkpoint doesn't contain. The row closes the index, so that older ones aren't even looked at. */
+/** The movements that the checkpoints don't contain, by SKU. The row closes the index, so older ones aren't looked at. */
 function readMovements(
   storage: Storage,
   { tenantId, shopId }: StockCostScope,
@@ -244,7 +244,7 @@ const COUNTED = [
   'is_deleted',
 ];
 
-/** It belongs to the file, like the triggers: a change counts even while nobody asks for costs. */
+/** The table belongs to the file, like its triggers: a change counts even while nobody asks for costs. */
 function createTable(storage: Storage): void {
   if (hasTable(storage)) return;
   storage.run(

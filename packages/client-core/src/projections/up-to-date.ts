@@ -3,7 +3,7 @@ import type { ProjectionEngine } from './engine/index.ts';
 
 type Projection = Pick<ProjectionEngine, 'ensureProjectionReadyForTenant'>;
 
-/** What a trade changes: the stock, and what partners owe. */
+/** The projections that a trade changes: the stock, and the balances of partners. */
 export interface TradeProjections {
   readonly inventory: Projection;
   readonly accounts: Projection;
@@ -11,7 +11,7 @@ export interface TradeProjections {
 
 const log = createLogger('Projections');
 
-/** While they are behind, stock and balances are added up from the ledgers: a failure must not stop anybody's work. */
+/** A failure is only logged: while the projections are behind, stock and balances are added up from the ledgers. */
 export async function bringProjectionsUpToDate(
   { inventory, accounts }: Partial<TradeProjections>,
   tenantId: string,

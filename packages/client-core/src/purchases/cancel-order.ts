@@ -17,11 +17,11 @@ export interface PurchaseOrderCancelParams {
   readonly cancelledBy: string;
   readonly reason?: string | undefined;
   readonly permissions?: readonly string[] | undefined;
-  /** Another order takes its place: the money that came with it is taken back on its own day, as if it had never moved. */
+  /** Another order replaces this one: its money is taken back on its own day, as if it had never moved. */
   readonly isReopened?: boolean | undefined;
 }
 
-/** What a purchase takes back: its goods, and the money that came with it. */
+/** The cancellation of a purchase, which takes back its goods and the money that came with it. */
 export function purchaseCancellation(
   { database, eventStore, money }: PurchaseOrderDependencies,
   { tenantId, billNo, cancelledBy, reason = '', isReopened }: PurchaseOrderCancelParams,

@@ -111,7 +111,7 @@ function requireSku({ skuBusinessId }: PurchaseReturnDetail): string {
   throw new ValidationError('采购退货作废失败：明细缺少 SKU 标识');
 }
 
-/** What the goods were worth when they left, whatever the stock costs by now. */
+/** The value of the goods when they left, whatever the stock costs by now. */
 function returnedCostOf({
   skuBusinessId,
   quantity,

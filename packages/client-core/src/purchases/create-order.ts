@@ -42,7 +42,7 @@ import {
   fetchLatestSupplierLinksForUpsert,
 } from './supplier-links.ts';
 
-/** What a purchase and a return to the supplier have in common. */
+/** The fields that a purchase and a return to the supplier have in common. */
 export interface PurchaseDocumentParams {
   readonly tenantId: string;
   readonly shopId: string;
@@ -51,7 +51,7 @@ export interface PurchaseDocumentParams {
   readonly billNo: string;
   readonly supplierId: string;
   readonly supplierName: string;
-  /** Now when absent. The goods move now in any case. */
+  /** The business time; now when absent. The goods move now in any case. */
   readonly billDate?: Date | undefined;
   readonly remark?: string | undefined;
 }
@@ -64,7 +64,7 @@ export interface PurchaseOrderParams extends PurchaseDocumentParams {
   readonly paymentMethod?: string | undefined;
   /** Lets the purchase set the prices of its goods in the catalogue. */
   readonly purchasePricingConfig?: PurchasePricingConfig | undefined;
-  /** The order that this one takes the place of. */
+  /** The order that this one replaces. */
   readonly originalOrderId?: string | undefined;
 }
 
@@ -77,7 +77,7 @@ export interface PurchaseOrderDependencies {
   readonly categoryPolicy: Pick<ProductCategoryPolicyService, 'getRequiredUncategorizedCategoryId'>;
 }
 
-/** The counter goes on in between. */
+/** This many lines are handled at a time, so that the counter goes on in between. */
 const LINES_AT_ONCE = 10;
 
 export interface PurchasePlan {
@@ -215,7 +215,7 @@ function addOrder(
   return order;
 }
 
-/** What the supplier asks for the goods from now on. */
+/** Records the supplier's prices of the goods from now on. */
 function addSupplierPrices(
   database: Database,
   { tenantId, supplierId }: PurchaseOrderParams,
@@ -235,7 +235,7 @@ function addSupplierPrices(
   );
 }
 
-/** What the shop asks for them, if the purchase may say so. */
+/** Changes the prices of the goods in the catalogue, if the purchase may do so. */
 function addCataloguePrices(
   { database, products }: PurchaseOrderDependencies,
   { params, intent }: PurchasePlan,

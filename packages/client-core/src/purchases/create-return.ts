@@ -47,9 +47,9 @@ export interface PurchaseReturnDependencies {
 export interface PurchaseReturnParams extends PurchaseDocumentParams {
   readonly items: readonly CartItem[];
   readonly totalAmount: number;
-  /** The order that the goods came with: what it still owes is settled first. */
+  /** The order that the goods came with: its unpaid amount is settled first. */
   readonly originalOrderId?: string | undefined;
-  /** Of that order. */
+  /** The supplier of that order. */
   readonly sourceSupplierId?: string | undefined;
   readonly reason?: string | undefined;
 }
@@ -60,7 +60,7 @@ interface ReturnedGoods {
   readonly credited: readonly ReturnCreditAllocationItem[];
 }
 
-/** Finds what goes back, at what cost, and which orders it settles. */
+/** Finds the goods that go back, their cost, and the orders that the return settles. */
 export async function readReturnedGoods(
   dependencies: PurchaseReturnDependencies,
   params: PurchaseReturnParams,

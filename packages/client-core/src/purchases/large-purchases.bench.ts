@@ -4,7 +4,7 @@ import { longestWait, report, summarise } from '@marwinto/tools/bench';
 import { openLargeShop } from '../runtime/testing/large-shop.ts';
 import { createPurchaseOrderAdmin } from './desk/index.ts';
 
-/** A van full of goods: how long it takes to book them, and for how long a sale has to wait meanwhile. */
+/** The time to book a van full of goods, and the time that a sale has to wait meanwhile. */
 
 const ROUNDS = 5;
 const STYLES = 100;
@@ -27,7 +27,7 @@ async function measurePurchase(
   const times: number[] = [];
   const waits: number[] = [];
   for (let round = 0; round <= ROUNDS; round++) {
-    // Nobody buys twice in a second: the log of the last purchase is copied by then.
+    // In a shop there is time between two purchases, in which the log of the last one is copied.
     await setTimeout(1500);
     const input = { supplierId, items: itemsOf(round), paidAmount: 0 };
     const start = performance.now();

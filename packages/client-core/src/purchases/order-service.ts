@@ -88,7 +88,7 @@ export class PurchaseOrderService extends BaseOrderService {
     return this.cancelOrder(purchaseCancellation(this.dependencies, params, authority));
   }
 
-  /** What an order is copied or opened anew with. */
+  /** The data that an order is copied or reopened with. */
   getPrefillData(orderId: string): PurchaseOrderPrefill {
     const order = this.database.collection(PurchaseOrder).find(orderId);
     return {

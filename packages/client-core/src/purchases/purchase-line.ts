@@ -10,7 +10,7 @@ export interface PurchaseNewProductDraft extends LinePackFields, ProductMeasureF
   readonly productBusinessId: string;
   readonly productCode: string;
   readonly specMode: SpecMode;
-  /** Of the product itself; its line can be entered otherwise. */
+  /** Whether the product itself is priced by the pack; its line can be entered otherwise. */
   readonly productIsPackPrice?: boolean | undefined;
   readonly lineQuantity?: number | undefined;
   readonly spuCostPrice?: number | null | undefined;
@@ -33,6 +33,6 @@ export interface PurchaseNewProductDraft extends LinePackFields, ProductMeasureF
 export interface PurchaseLine extends CartItem {
   /** Present with `isNewProductDraft`. */
   readonly purchaseNewProductDraft?: PurchaseNewProductDraft | undefined;
-  /** What identifies the new product. */
+  /** The fields that identify the new product. */
   readonly identifierFields?: readonly IdentifierField[] | undefined;
 }

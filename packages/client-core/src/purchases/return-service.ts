@@ -92,7 +92,7 @@ export class PurchaseReturnService extends BaseOrderService {
     });
   }
 
-  /** What a return is copied or opened anew with. */
+  /** The data that a return is copied or reopened with. */
   getPrefillData(
     returnId: string,
     { preserveOriginalOrderLink = false }: { readonly preserveOriginalOrderLink?: boolean | undefined } = {},

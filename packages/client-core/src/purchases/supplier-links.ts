@@ -12,7 +12,7 @@ import {
 } from '../products/index.ts';
 import { pickCanonicalSkuSupplierLinksBySku } from '../reads/index.ts';
 
-/** What a line of a purchase says about the supplier's prices. */
+/** The fields of a purchase line that tell the supplier's price. */
 export interface SupplierLinkItem extends LinePackFields {
   readonly productBusinessId: string;
   readonly skuBusinessId: string;
@@ -43,7 +43,7 @@ export function fetchLatestSupplierLinksForUpsert(
   );
 }
 
-/** One for each SKU, though devices that worked apart may have made several. */
+/** The links to update, one for each SKU, though devices that worked apart may have made several. */
 export function fetchLatestSkuSupplierLinksForUpsert(
   database: Database,
   tenantId: string,
@@ -67,7 +67,7 @@ function liveOf(supplierId: string) {
   return [eq('supplier_id', supplierId), eq('is_latest', true), eq('is_deleted', false)] as const;
 }
 
-/** Records what the supplier asks for each product now. The last line of a product decides. */
+/** Records the supplier's current price of each product. The last line of a product decides. */
 export function buildSupplierLinkUpsertOpsSync(
   database: Database,
   { tenantId, supplierId, items, existingLinks }: SupplierLinkUpserts<RowOf<ProductSupplier>>,
@@ -89,7 +89,7 @@ export function buildSupplierLinkUpsertOpsSync(
   });
 }
 
-/** The same for each SKU. */
+/** Records the supplier's current price of each SKU. */
 export function buildSkuSupplierLinkUpsertOpsSync(
   database: Database,
   { tenantId, supplierId, items, existingLinks }: SupplierLinkUpserts<RowOf<ProductSkuSupplier>>,

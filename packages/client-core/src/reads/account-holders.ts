@@ -14,11 +14,11 @@ import {
 } from './partner-accounts.ts';
 
 /*
- * Nobody can be deleted while something is open between him and the shop, but it may come back: a receipt of his is
- * voided, or another till had sold to him before it heard of the deletion. Until that is settled he can be found.
+ * A partner can't be deleted while something is open with him, but it may come back: a receipt of his is voided, or
+ * another till had sold to him before it heard of the deletion. Until that is settled he can be found.
  */
 
-/** A supplier who was deleted has lost his name, but his bills still have it, and so does the entry of his deletion. */
+/** The name of a supplier. A deleted one has lost it, but his bills and the log of his deletion still have it. */
 export const SUPPLIER_NAME = `case when s.name glob '${DELETED_SUPPLIER_PREFIX}*' then coalesce((
   select o.supplier_name from purchase_orders o where o.supplier_id = s.id and +o.tenant_id = s.tenant_id
   order by o.bill_date desc limit 1
@@ -37,7 +37,7 @@ export interface AccountHolder {
   readonly name: string;
 }
 
-/** Of suppliers who were deleted as well. */
+/** The names of suppliers, deleted ones included. */
 export function readSupplierNames(
   { storage }: Database,
   supplierIds: readonly string[],
@@ -50,7 +50,7 @@ export function readSupplierNames(
 
 type Partner = Pick<PartnerAccountScope, 'tenantId' | 'partnerType'> & { readonly partnerId: string };
 
-/** The customer or supplier, also one who was deleted. */
+/** The customer or supplier, even if he was deleted. */
 export function findPartner(
   { storage }: Database,
   { tenantId, partnerType, partnerId }: Partner,
@@ -75,11 +75,11 @@ export function findAccountHolder(
 
 export interface ReopenedAccount extends AccountHolder {
   readonly balance: number;
-  /** Of customers. */
+  /** The stored value, which only customers have. */
   readonly storedValue: number;
 }
 
-/** Who was deleted, and owes the shop, is owed or has stored value again. The names say that they were. */
+/** The deleted partners who owe the shop, are owed or have stored value again. Their names say that they were deleted. */
 export function readReopenedAccounts(
   database: Database,
   { tenantId, shopId, partnerType }: PartnerAccountScope & { readonly shopId: string },
@@ -105,13 +105,13 @@ export function readReopenedAccounts(
   }));
 }
 
-/** What deleted customers have in the shop. */
+/** The stored value that deleted customers have in the shop. */
 function readReturnedStoredValues(
   database: Database,
   tenantId: string,
   shopId: string,
 ): ReadonlyMap<string, number> {
-  // Few are deleted, which the planner can't know.
+  // Few customers are deleted, which the planner can't know.
   const customers = database.storage.all<{ readonly id: string }>(
     `select c.id from customers c where c.tenant_id = ? and unlikely(c.is_deleted = 1) and 0 <> (
       select sum(${sqlRoundHalfUpCents('f.delta')}) from customer_asset_flows f

@@ -36,7 +36,7 @@ export interface OrdersQuery extends TenantQuery {
 
 export interface SourceQuery extends TenantQuery {
   readonly direction: SettlementDirection;
-  /** Without the prefix that its receipt or payment carries. */
+  /** The number of the source, without the prefix that its receipt or payment carries. */
   readonly sourceBillNo: string;
 }
 
@@ -47,7 +47,7 @@ export interface SourcesQuery extends TenantQuery {
 
 export interface OrderSettlementLedgerSnapshot {
   readonly breakdowns: ReadonlyMap<string, SettlementBreakdown>;
-  /** What the paid amounts of the headers already include. */
+  /** The linked amounts that the paid amounts of the headers already include. */
   readonly headerBakedByBillNo: ReadonlyMap<string, number>;
 }
 
@@ -122,7 +122,7 @@ export function loadAttachedSettlementLedgerRows(query: OrdersQuery): Allocation
   return keepAttached(query, query.table, fetchActiveLedgerRowsForBills(query));
 }
 
-/** The rows name documents of one table. */
+/** Keeps the rows that still count. All of them name documents of one table. */
 export function keepAttached(
   { database, tenantId }: TenantQuery,
   table: SettlementOrderTable,
@@ -151,7 +151,7 @@ function isPending(row: AllocationRow): boolean {
   return row._status !== 'synced';
 }
 
-/** Tied to its document, but to none of its versions. */
+/** Whether the row is tied to its document, but to none of its versions. */
 function isDecoupled(row: AllocationRow): boolean {
   return row.order_sequence === null && !row.order_event_id;
 }
@@ -170,7 +170,7 @@ export function loadOrderSettlementLedgerSnapshot(query: OrdersQuery): OrderSett
   };
 }
 
-/** What linked money and credit pay of each document. */
+/** The amounts that linked money and credit pay of each document. */
 export function loadOrderSettlementBreakdowns(query: OrdersQuery): ReadonlyMap<string, SettlementBreakdown> {
   return loadOrderSettlementLedgerSnapshot(query).breakdowns;
 }
@@ -180,7 +180,7 @@ export function loadOrderHeaderBakedLinkedMap(query: OrdersQuery): Map<string, n
   return sumHeaderBakedLinkedByOrder({ ledgerRows, kind: directionOf(query.table) });
 }
 
-/** What linked settlements add to the paid amounts that the headers record. Documents without any are left out. */
+/** The amounts that linked settlements add to the paid amounts of the headers. Documents without any are left out. */
 export function loadOrderDecoupledNetMap(query: OrdersQuery): Map<string, number> {
   const { breakdowns, headerBakedByBillNo } = loadOrderSettlementLedgerSnapshot(query);
   const billNos = distinct([...breakdowns.keys(), ...headerBakedByBillNo.keys()]);
@@ -191,7 +191,7 @@ export function loadOrderDecoupledNetMap(query: OrdersQuery): Map<string, number
   );
 }
 
-/** Everything that ever happened to the allocations of some receipts. */
+/** All allocations that some receipts ever had, with those that were taken back. */
 export function loadReceiptAllocationHistory(
   database: Database,
   tenantId: string,

@@ -10,7 +10,7 @@ interface Lifetime {
  */
 export class BusinessReadContext {
   readonly database: Database;
-  /** Only of a context that belongs to a scope. */
+  /** Present only on a context that belongs to a scope. */
   readonly lifetime: Readonly<Lifetime> | undefined;
 
   constructor(database: Database, lifetime?: Readonly<Lifetime>) {

@@ -8,12 +8,12 @@ import type {
 } from './document-sql.ts';
 import { mayViewPhones } from './partner-access.ts';
 
-/** What the filters of each list of documents ask of the database. */
+/** A list of documents, as its filters ask for it in the database. */
 
 export interface DocumentListQuery extends DocumentListSource {
   readonly keyword?:
     | (DocumentKeyword & {
-        /** Where partners are looked for whose documents the keyword means. */
+        /** The kind of partners whose documents the keyword finds by their names. */
         readonly partnerMasterEntity?: PartnerEntity | undefined;
         readonly allowPhoneSearch?: boolean | undefined;
         readonly allowAsciiPinyin?: boolean | undefined;
@@ -56,7 +56,7 @@ export interface DocumentListOptions {
   readonly endDate?: DateValue;
   readonly hideVoided?: boolean | undefined;
   readonly allowAsciiPinyin?: boolean | undefined;
-  /** Of whoever searches: a phone that he may not see finds no documents, or it could be guessed digit by digit. */
+  /** The permissions of the user who searches: by a phone that he may not see he finds nothing, or he could guess it. */
   readonly permissions?: readonly string[] | undefined;
   readonly status?: string | undefined;
   readonly productBusinessId?: string | undefined;
@@ -305,7 +305,7 @@ export function buildExpenseListQuery(
   );
 }
 
-/** Without the checks that the deletion of a product has made. */
+/** The list of stock checks, without those that the deletion of a product has made. */
 export function buildInventoryCheckListQuery(
   tenantId: string | undefined,
   options: DocumentListOptions,

@@ -34,10 +34,10 @@ export interface DocumentListSource {
   /** The business date: the first thing that the list is ordered by. */
   readonly dateColumn: string;
   readonly equals: readonly ColumnValue[];
-  /** One of them has to hold. */
+  /** Conditions of which one has to hold. */
   readonly orEquals: readonly ColumnValue[];
   readonly comparisons: readonly (ColumnValue & { readonly op: '=' | '>' })[];
-  /** Both ends belong to it. */
+  /** The range of business dates, with both ends included. */
   readonly dateRange: { readonly startMs?: number | undefined; readonly endMs?: number | undefined };
   readonly excludeVoided?: boolean | undefined;
   readonly excludeDeleteInducedInventoryChecks?: boolean | undefined;
@@ -49,7 +49,7 @@ export interface DocumentListSource {
 export interface DocumentKeyword {
   readonly text: string;
   readonly textColumns: readonly string[];
-  /** Their product codes are searched too. */
+  /** The lines whose product codes are searched too. */
   readonly detailTables: readonly KeywordDetailScope[];
   readonly partnerIdField?: string | undefined;
   readonly partnerNameField?: string | undefined;
@@ -194,7 +194,7 @@ function buildLineKeywordFragment(
   return [detailBillNoSubquery(scope, filter, isAmongCodes, columnSql, { byProductCode: true })];
 }
 
-/** Whatever the case of Latin letters. */
+/** Finds the text whatever the case of its Latin letters. */
 export function containsText(columnSql: string, text: string): SqlFragment {
   const pattern = sqliteLikeContainsPattern(text);
   if (pattern) return { sql: `${columnSql} LIKE ?`, params: [pattern] };
@@ -239,7 +239,7 @@ function detailBillNoSubquery(
 
 const CURRENT_LINE = '+d.is_latest = 1 AND +d.is_deleted = 0';
 
-/** The same, asked of one document after the other. */
+/** The same condition, asked of one document after the other. */
 function detailExists(
   scope: DocumentDetailScope,
   { tenantId, shopId }: DocumentListFilter,
@@ -254,7 +254,7 @@ function detailExists(
   };
 }
 
-/** Ids alone, and one more than the page: it tells whether another page follows. */
+/** Selects only ids, and one more than the page holds: it tells whether another page follows. */
 export function buildDocumentListPageSql(spec: DocumentListPageSpec): SqlFragment {
   const { limit, offset, dateColumn, after } = spec;
   if (limit <= 0) throw new Error('buildDocumentListPageSql: limit must be positive');

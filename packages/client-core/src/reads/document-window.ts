@@ -7,7 +7,7 @@ import {
 import { ValidationError } from '../database/index.ts';
 import { DOCUMENT_LIST_PAGE_SIZE } from './documents.ts';
 
-/** What the lists of the desk take from the page: nothing of it is trusted. */
+/** The lists of the desk check everything that they take from the page. */
 
 const ISO_DAY_RE = /^\d{4}-\d{2}-\d{2}$/;
 const MAX_PAGE_SIZE = 200;

@@ -1,5 +1,4 @@
 import type { AnyRow, Database } from '@marwinto/object-store';
-// Not through the folder, which builds on this one.
 import {
   type PartnerEntity,
   type PartnerKeywordOptions,
@@ -20,7 +19,7 @@ import { pageEndsOf } from './page-ends.ts';
 
 export const DOCUMENT_LIST_PAGE_SIZE = 50;
 
-/** Letters can mean hundreds of partners, and nobody can tell which of their documents a list leaves out. */
+/** A few letters can mean hundreds of partners, and a list that left out some of their documents would not show it. */
 const MAX_PARTNERS = 2000;
 
 export interface DocumentListWindow {

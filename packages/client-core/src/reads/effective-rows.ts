@@ -28,9 +28,9 @@ type TenantModel = Model<AnyRow & { tenant_id: string; is_deleted: boolean }>;
 export interface EffectiveRowsQuery<M extends TenantModel> {
   readonly model: ModelClass<M>;
   readonly tenantId: string;
-  /** Can't page: what is left out afterwards would be missing from the page. */
+  /** The clauses can't page: rows that are left out afterwards would be missing from the page. */
   readonly clauses?: readonly Clause<M['raw']>[];
-  /** Takes earlier versions of documents and lines as well, as long as their document still holds. */
+  /** Includes earlier versions of documents and lines, as long as their document still holds. */
   readonly historicalDetails?: boolean;
 }
 
@@ -69,7 +69,7 @@ export function readEffectiveRowsByField<M extends TenantModel>(
   return filterEffectiveRows(database, query, rows);
 }
 
-/** Keeps what still counts of rows that were read before. */
+/** Keeps those of the given rows that still count. */
 export function filterEffectiveRows<M extends TenantModel>(
   database: Database,
   { model, tenantId, historicalDetails }: EffectiveRowsQuery<M>,
@@ -134,7 +134,7 @@ function readRows(
     .rows();
 }
 
-/** Superseded versions needn't be read at all, unless somebody asks for them. */
+/** Leaves out superseded versions, which needn't be read unless the query asks for them. */
 function currentClauses<M extends TenantModel>({
   model,
   historicalDetails,
@@ -148,7 +148,7 @@ function isHeader(table: string): boolean {
   return getDocumentVoidedRule(table)?.kind === 'cancelledStatus';
 }
 
-/** A row together with what decides whether it counts, under the names by which the rules know it. */
+/** A row with the facts that decide whether it counts, under the names by which the rules know them. */
 function viewOf<Row extends Readonly<AnyRow>>(row: Row): BusinessEffectRow & { readonly row: Row } {
   const values = {
     tenantId: row.tenant_id,

@@ -10,7 +10,7 @@ export interface IdleSettlement {
   readonly amount: number;
 }
 
-/** What a document was paid with later that pays for nothing else since the document is void. */
+/** Money that a document was paid with later, and that lies idle since the document is void. */
 export function loadIdleSettlements(
   database: Database,
   table: SettlementOrderTable,

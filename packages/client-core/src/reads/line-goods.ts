@@ -6,7 +6,7 @@ import {
   readDefaultBaseUnit,
 } from './pack-contexts.ts';
 
-/** What the lines of all documents say of their goods. */
+/** The columns in which the lines of all documents describe their goods. */
 export interface GoodsRow {
   readonly product_business_id: string | null;
   readonly product_code: string | null;

@@ -1,7 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES } from '@marwinto/shared/tables';
 import { sqlIdentifier } from '@marwinto/shared/text';
-// Not through the folder, which builds on this one.
 import { ChangeNotes } from '../text-search/index.ts';
 import { containsText, type DocumentKeyword, type KeywordDetailScope } from './document-sql.ts';
 import {
@@ -12,7 +11,7 @@ import {
 
 const LINE_TABLES = [...DOCUMENT_EVENT_SOURCED_DETAIL_TABLES];
 
-/** From here on it is faster to ask the documents one by one, since every few of them have such a line. */
+/** With more lines than this it is faster to ask the documents one by one, since every few of them have such a line. */
 const MANY_LINES = 10_000;
 
 /** Looks the keyword up among the few codes that lines have, in place of the lines themselves. */
@@ -25,7 +24,7 @@ export function resolveKeywordLines(
   const tagged = codesOfTag(database, tenantId, text);
   const productCodes = [...tagged, ...lineCodesOf(database).findContaining(tenantId, text)];
   return detailTables.map((scope) => {
-    // No line holds a barcode: the documents can't be asked for it.
+    // Lines hold no barcode, so the documents themselves can't be asked for a scanned one.
     const isRare =
       tagged.length > 0 || countLines(database, scope.table, tenantId, productCodes) < MANY_LINES;
     return { ...scope, productCodes: isRare ? productCodes : 'many' };
@@ -48,7 +47,7 @@ function lineCodesOf(database: Database): LineCodes {
   return codes;
 }
 
-/** Reads beforehand what the first search would wait for. */
+/** Reads the codes beforehand, so that the first search needn't wait for them. */
 export async function prepareLineKeywords(
   database: Database,
   tenantId: string,
@@ -66,7 +65,7 @@ class LineCodes {
   private readonly database: Database;
   private readonly notes: ChangeNotes;
   private codes = new Set<string>();
-  /** Of the last search: all kinds of documents ask the same. */
+  /** The answer to the last search, because all kinds of documents ask the same. */
   private answer: { readonly text: string; readonly codes: readonly string[] } | undefined;
   /** The steps that are left until all are known. */
   private steps: Iterator<void> | undefined;

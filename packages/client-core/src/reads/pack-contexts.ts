@@ -9,7 +9,7 @@ export interface PackConversionSnapshot {
   readonly packUnitName: string;
 }
 
-/** In which units a product is sold, shown and priced. */
+/** The units in which a product is sold, shown and priced. */
 export interface ProductPackContext {
   readonly productIsPackPrice: boolean;
   /** A product can come in packs and still be priced by the piece. */
@@ -17,7 +17,7 @@ export interface ProductPackContext {
   readonly packUnitName: string | null;
   /** Set on goods sold by weight, length or area, which have no packs. */
   readonly measureUnit: string | null;
-  /** Only a name of the product's own. */
+  /** Present only when the product has a unit name of its own. */
   readonly baseUnitName?: string;
 }
 
@@ -48,7 +48,7 @@ export function fetchPackUnitConversionsBatch(
     productBusinessIds,
     [eq('is_deleted', false)],
   );
-  // Of two packs that devices have given one product, the newest counts. It is also the one that an edit changes.
+  // When two devices have given one product a pack each, the newest counts. It is also the one that an edit changes.
   return new Map(
     conversions
       .filter((row) => isValidPackRatio(row.pack_ratio))
@@ -116,7 +116,7 @@ export function fetchProductBaseUnitsForHistoryBatch(
   return new Map(products.map((product) => [product.business_id, product.base_unit_name || null]));
 }
 
-/** Nothing where the line is counted in the common unit. */
+/** Empty when the line is counted in the common unit. */
 export function baseUnitDisplayFields(baseUnitName: MaybeText, defaultUnit: string): BaseUnitDisplayFields {
   const { unitName, showPriceSuffix } = resolveProductBaseUnit(baseUnitName, { defaultUnit });
   return showPriceSuffix ? { baseUnitName: unitName, showBaseUnitPriceSuffix: true } : {};
@@ -126,7 +126,7 @@ type DefaultBaseUnitReader = (tenantId: string) => string;
 
 let defaultBaseUnitReader: DefaultBaseUnitReader = () => DEFAULT_BASE_UNIT;
 
-/** Takes the place of the reader before it. */
+/** Replaces the earlier reader. */
 export function registerDefaultBaseUnitReader(reader: DefaultBaseUnitReader): void {
   defaultBaseUnitReader = reader;
 }

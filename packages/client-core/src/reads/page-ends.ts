@@ -6,7 +6,7 @@ const REMEMBERED_PAGES = 50;
 const endsByDatabase = new WeakMap<Database, Map<string, DocumentListAnchor>>();
 
 /**
- * Where the pages of a list ended that were read last. The page after one of them starts there: it needs no way through
+ * The ends of the pages of a list that were read last. The page after one of them starts there: it needs no way through
  * all documents before it, and repeats none when another has come in since.
  */
 export function pageEndsOf(database: Database, query: object) {

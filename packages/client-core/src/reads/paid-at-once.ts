@@ -10,7 +10,7 @@ import {
   SalesOrder,
 } from '../database/index.ts';
 
-/** What was paid together with a document. Money that came later has a receipt or payment of its own. */
+/** The money that was paid together with a document. Money that came later has a receipt or payment of its own. */
 export interface PaidAtOnce {
   readonly amount: number;
   readonly paymentMethod: string;
@@ -33,7 +33,7 @@ export function readPaidWithPurchase(database: Database, key: BillKey): PaidAtOn
   };
 }
 
-/** How orders were paid on the spot, which they don't say themselves. */
+/** The payment methods of purchases that were paid at once. The orders themselves don't record them. */
 export function loadPurchaseMethods(
   database: Database,
   tenantId: string,

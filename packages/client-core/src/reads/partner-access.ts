@@ -13,28 +13,28 @@ const ACCOUNTS = {
 };
 const NAMES = {
   customer: [...ACCOUNTS.customer, 'customer.recharge', 'sales.create', 'sales.return'],
-  // Goods are sent back by whoever may void their purchase.
+  // A user who may void a purchase may also send its goods back.
   supplier: [...ACCOUNTS.supplier, 'goods.purchase.void'],
 };
 
-/** The archive tells how partners are reached. */
+/** Whether the user may see the partners' archive, which tells how they are reached. */
 export function mayViewPartners({ permissions }: Viewer, partnerType: PartnerType): boolean {
   return hasAnyPermission(permissions, ARCHIVE[partnerType]);
 }
 
-/** Who may pick partners for a document doesn't see how to reach them. A supplier's phone is a secret of its own. */
+/** A user who may only name partners on documents doesn't see phones. Suppliers' phones need one more permission. */
 export function mayViewPhones(viewer: Viewer, partnerType: PartnerType): boolean {
   const isOpen =
     partnerType === 'customer' || matchesPermission(viewer.permissions, 'sensitive.supplier.phone');
   return isOpen && mayViewPartners(viewer, partnerType);
 }
 
-/** What is traded with a partner, and what is owed. */
+/** Whether the user may see what is traded with a partner, and what is owed. */
 export function mayViewPartnerAccounts({ permissions }: Viewer, partnerType: PartnerType): boolean {
   return hasAnyPermission(permissions, ACCOUNTS[partnerType]);
 }
 
-/** Whoever may make out a document sees whom it can name. */
+/** A user who may write a document sees the partners whom it can name. */
 export function mayPickPartners({ permissions }: Viewer, partnerType: PartnerType): boolean {
   return hasAnyPermission(permissions, NAMES[partnerType]);
 }

@@ -16,7 +16,7 @@ import { loadDocumentSettlementFacts, type SettlementFactsWithUnpaid } from './s
 import { loadCancelledSettlementSourceBillNos } from './settlement-sources.ts';
 
 export interface SaleReceiptEntry {
-  /** Of the allocation. */
+  /** The id of the allocation. */
   readonly id: string;
   readonly billNo: string;
   readonly amount: number;
@@ -24,9 +24,9 @@ export interface SaleReceiptEntry {
   readonly cancelled: boolean;
 }
 
-/** How a sale was paid. */
+/** The payments of a sale. */
 export interface SaleReceiptHistory {
-  /** What was paid with the sale itself. */
+  /** The amount that was paid with the sale itself. */
   readonly embedded: number;
   readonly facts: SettlementFactsWithUnpaid;
   readonly receipts: readonly SaleReceiptEntry[];

@@ -56,7 +56,7 @@ export function directionOf(table: SettlementOrderTable): SettlementDirection {
   return SETTLED_DOCUMENTS[table].direction;
 }
 
-/** What the document comes to: negative for an exchange that refunds the customer. */
+/** The total of the document: negative for an exchange that refunds the customer. */
 export function documentAmountOf(header: SettledHeader): number {
   return 'net_amount' in header ? header.net_amount : header.final_amount;
 }

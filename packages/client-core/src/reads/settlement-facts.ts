@@ -50,7 +50,7 @@ export interface SettlementFactsQuery {
   readonly database: Database;
   readonly table: SettlementOrderTable;
   readonly tenantId: string;
-  /** Who needs only what is settled and unpaid spares the read of the money that came with the documents. */
+  /** False spares the read of the money that came with the documents, for callers that only need what is unpaid. */
   readonly includeEmbeddedCash?: boolean | undefined;
 }
 
@@ -64,7 +64,7 @@ export interface SourceNetAllocation {
 }
 
 export interface OrderKeyStates {
-  /** Keys of `orderKeyOf`. */
+  /** The documents that exist, as keys of `orderKeyOf`. */
   readonly existing: ReadonlySet<string>;
   readonly cancelled: ReadonlySet<string>;
 }
@@ -238,7 +238,7 @@ function netLinks(rows: readonly AllocationRow[]): SourceLink[] {
     .sort(compareOrderRefs);
 }
 
-/** What can still be allocated of each source. */
+/** The amount of each source that can still be allocated. */
 export function loadSourceRemainingCapacities(query: SourcesQuery): Map<string, number> {
   const { database, tenantId, direction } = query;
   const { billNoOf, sourceOf } = SETTLEMENT_SOURCES[direction];

@@ -18,7 +18,7 @@ import {
 } from '../database/index.ts';
 import { isCancelledRow } from './settled-documents.ts';
 
-/** What settles documents in each direction: money, and the credit of goods that went back. */
+/** The sources that settle documents in each direction: money, and the credit of goods that went back. */
 export const SETTLEMENT_SOURCES = {
   receipt: {
     moneyModel: Receipt,

@@ -28,7 +28,7 @@ import {
 
 const ofSales = { tenantId: TENANT, table: 'sales_orders' } as const;
 
-/** Of receipt `RC-1` and sale `SO-1`, taken by the server, unless the row says otherwise. */
+/** Stores allocations of receipt `RC-1` to sale `SO-1`, taken by the server, unless the row says otherwise. */
 function allocate(database: Database, ...rows: readonly Partial<SettlementAllocation['raw']>[]) {
   return storeCurrentRows(
     database,

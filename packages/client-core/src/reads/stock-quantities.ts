@@ -15,7 +15,7 @@ export interface SkuStock {
   readonly tenantId: string;
   readonly shopId: string;
   readonly skuBusinessId: string;
-  /** In base units. */
+  /** The quantity in base units. */
   readonly quantity: number;
 }
 
@@ -149,7 +149,7 @@ export function fetchSkuBalancesByIds(
   );
 }
 
-/** Those that are not deleted. */
+/** The products that are not deleted. */
 export function fetchProductsByBusinessIds(
   database: Database,
   tenantId: string,
@@ -158,7 +158,7 @@ export function fetchProductsByBusinessIds(
   return fetchByTenantAndFieldChunks(database, Product, tenantId, 'business_id', productBusinessIds, LIVE);
 }
 
-/** Those that are not deleted. */
+/** The SKUs of some products that are not deleted. */
 export function fetchSkusByProductBusinessIds(
   database: Database,
   tenantId: string,
@@ -184,7 +184,7 @@ export function fetchProductsByBarcodes(
   return fetchByTenantAndFieldChunks(database, Product, tenantId, 'barcode', identities, LIVE);
 }
 
-/** The same of tags that each colour and size has for itself. */
+/** The SKUs that carry one of the scanned barcodes, for tags that each colour and size has for itself. */
 export function fetchSkusByBarcodes(
   database: Database,
   tenantId: string,
@@ -194,7 +194,7 @@ export function fetchSkusByBarcodes(
   return fetchByTenantAndFieldChunks(database, ProductSku, tenantId, 'barcode', identities, LIVE);
 }
 
-/** By what a product is known on documents, in lists and in balances. */
+/** The identity of a product on documents, in lists and in balances. */
 export function resolveStoredProductIdentity({ code }: { readonly code: string }): { readonly code: string } {
   return { code };
 }

@@ -9,7 +9,7 @@ type SupplierLink = Pick<
 
 type LinkVersion = Pick<SupplierLink, 'business_id' | 'last_modified'>;
 
-/** Devices that work apart can each link the same goods to a supplier. All agree on the link that counts. */
+/** Decides which link counts, on all devices alike, when two have each linked the same goods to a supplier. */
 export function isPreferredSupplierLink(candidate: LinkVersion, current: LinkVersion): boolean {
   if (candidate.last_modified !== current.last_modified) {
     return candidate.last_modified > current.last_modified;
@@ -29,7 +29,7 @@ export function pickCanonicalSkuSupplierLinksBySku<Link extends SupplierLink>(
   return [...bySku.values()];
 }
 
-/** What the supplier last asked for each SKU that it has a price for. */
+/** The last price of the supplier for each SKU that he has one for. */
 export function fetchSkuSupplierPriceMap({
   database,
   tenantId,

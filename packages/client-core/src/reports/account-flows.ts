@@ -32,7 +32,7 @@ const LISTS: Readonly<Record<Kind, MoneyList>> = {
   expense: { table: 'expenses', dateColumn: 'expense_date', describe: describeExpense },
 };
 
-/** All money of the period, the newest first, without what was taken back. */
+/** All money of the period, the newest first, without reversed rows. */
 export async function readReportAccountFlows(
   database: Database,
   scope: CatalogScope,

@@ -277,7 +277,7 @@ async function compareShops(year: TradingYear): Promise<void> {
   expect(addUp(shops)).toEqual(await read(MANAGER, { ...YEAR, allShops: true }));
 }
 
-/** By plain SQL, to the gram and the cent. */
+/** Sums a ledger by plain SQL, to the gram and the cent. */
 function sumLedger(
   { room }: TradingYear,
   column: string,

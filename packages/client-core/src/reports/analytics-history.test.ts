@@ -60,7 +60,7 @@ it('keeps a conversation in its order, and hands it on with the next question', 
 
 it('goes on with the conversation that was used last', async () => {
   const { id: later } = await service.createConversation(owner);
-  // Nobody asks within a millisecond.
+  // Within one millisecond, two questions would have no order.
   await sleep(2);
   await ask('旧的');
   expect(await service.loadOrCreateActiveConversation(owner)).toMatchObject({ conversationId });

@@ -22,7 +22,7 @@ export interface AppendedMessage extends AnalyticsMessageInput {
 const TITLE_LENGTH = 40;
 const authority = authorizeSystemSyncWrite('local_metadata');
 
-/** What users have asked about the business. It stays on this computer. */
+/** The users' questions about the business with their answers, which stay on this computer. */
 export class AiConversationService {
   private readonly database: Database;
 

@@ -3,7 +3,7 @@ import { resolveLineTotalCost } from '@marwinto/shared/cost';
 import { safeAdd } from '@marwinto/shared/money';
 import { activeLinesWhere, type DocumentScope } from './document-sums.ts';
 
-/** What the goods of each bill have cost, with an entry for every bill that has lines. */
+/** The cost of each bill's goods, with an entry for every bill that has lines. */
 export function readBillCosts(
   { storage }: Database,
   scope: DocumentScope,

@@ -16,7 +16,7 @@ import { readSalesReport, type SalesOverviewOfPeriod } from './sales-overview.ts
 import { getStaffSalesRanking } from './staff-sales.ts';
 import type { ReportRuntime } from './today-dashboard.ts';
 
-/** A period's figures. What the user may not see isn't read. */
+/** The figures of a period. Those that the user may not see aren't read. */
 export async function readBusinessReports(
   database: Database,
   scope: CatalogScope,

@@ -25,7 +25,7 @@ export interface DocumentScope {
 /** True for a line `d` of goods sold by weight, length or area. Most lines name no unit, which is quick to see. */
 export const IS_MEASURED_LINE = `d.pack_unit_name is not null and ${sqlContinuousLineSnapshotPredicate('d')}`;
 
-/** What is asked of a header. A copy of all its columns would take twice as long. */
+/** The columns of a header that the sums need. A copy of all its columns would take twice as long. */
 const HEADER_COLUMNS = {
   sales_orders: 'bill_no, total_amount, discount_amount, final_amount',
   sales_exchanges: 'bill_no, out_total_amount, return_total_amount, discount_amount, net_amount',
@@ -38,12 +38,12 @@ interface LineFamily {
   readonly headers: keyof typeof HEADER_COLUMNS;
   readonly details: string;
   readonly hasCosts: boolean;
-  /** What a document brings, in cents. Absent where another family of the same headers tells it. */
+  /** The revenue of a document in cents. Absent when another family of the same headers has it. */
   readonly revenue?: string;
   readonly discount?: string;
   /** True for a header `h` that disagrees with the sums of its lines. */
   readonly invalid?: string;
-  /** Joins those sums, under the names that `invalid` gives them. */
+  /** Joins the sums of the lines, under the names that `invalid` gives them. */
   readonly checkedLines?: string;
 }
 
@@ -65,7 +65,7 @@ const SALES_ORDER = {
   ...ORDER,
 } as const;
 
-/** What each kind of trade is made of: orders, goods handed out in exchange, and goods that came back. */
+/** The lines of each kind of trade: orders, goods handed out in exchange, and goods that came back. */
 const TRADES = {
   salesOrders: { order: SALES_ORDER },
   sales: {
@@ -98,11 +98,11 @@ const TRADES = {
 export type Trade = keyof typeof TRADES;
 type FamilyName<Kind extends Trade> = keyof (typeof TRADES)[Kind] & string;
 
-/** The sums of one family's lines, and what their headers say. Quantities and amounts of lines count positive. */
+/** The sums of one family's lines and of their headers. Quantities and amounts of lines count positive. */
 export interface FamilySums {
   readonly documents: number;
   readonly documentsWithLines: number;
-  /** Less discounts and what came back. */
+  /** The revenue, less discounts and returned goods. */
   readonly revenueCents: number;
   readonly discountCents: number;
   readonly grossCents: number;
@@ -120,13 +120,13 @@ interface FamilyRow extends FamilySums {
   readonly family: string;
   /** The number of a document that doesn't add up. */
   readonly mismatch: string | null;
-  /** Lines that don't say what they have cost. */
+  /** The number of lines that don't say their cost. */
   readonly legacyCostRows: number;
 }
 
 type TradeSums<Kind extends Trade> = Readonly<Record<FamilyName<Kind>, FamilySums>>;
 
-/** Sums a period's documents without loading them. One that doesn't add up makes it fail. */
+/** Sums a period's documents without loading them. Fails if one doesn't add up. */
 export function sumDocuments<Kind extends Trade>(
   database: Database,
   trade: Kind,
@@ -137,12 +137,12 @@ export function sumDocuments<Kind extends Trade>(
   return sums;
 }
 
-/** What the user is told beside figures in which the document counts. */
+/** The warning beside figures in which a document counts that doesn't add up. */
 export function describeMismatch({ billNo }: ReportDataError): string {
   return `单据 ${billNo} 的合计与明细不一致，请核对`;
 }
 
-/** One that doesn't add up is named, and the others count all the same. */
+/** Like `sumDocuments`, but a document that doesn't add up is only named, and the others count all the same. */
 export function sumAllDocuments<Kind extends Trade>(
   database: Database,
   trade: Kind,
@@ -286,7 +286,7 @@ function selectSums(name: string, { headers, revenue, discount, invalid, checked
   min(minMeasure) as minMeasure, max(maxMeasure) as maxMeasure from ${name}Lines`;
 }
 
-/** Of lines from before lines kept what they had cost. */
+/** The costs of lines from before lines recorded them. */
 function readLegacyCosts(
   { storage }: Database,
   { headers, details }: LineFamily,

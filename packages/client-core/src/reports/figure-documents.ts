@@ -16,7 +16,7 @@ interface Source {
   readonly headers: string;
   readonly category: FigureDocument['category'];
   readonly partner: string;
-  /** What a document adds to the figure. */
+  /** The part of the figure that the document adds. */
   readonly amount: string;
 }
 

@@ -14,7 +14,7 @@ import type { ReportScope } from './range.ts';
 interface MoneyTable {
   readonly table: string;
   readonly dateColumn: string;
-  /** What decides how a row counts, beside the sign of its amount. */
+  /** The columns that decide how a row counts, beside the sign of its amount. */
   readonly kinds: Readonly<Record<string, string>>;
 }
 
@@ -30,7 +30,7 @@ const PAYMENTS: MoneyTable = {
 };
 const EXPENSES: MoneyTable = { table: 'expenses', dateColumn: 'expense_date', kinds: {} };
 
-/** The money of the period by where it came from and what it went to. What was taken back doesn't count. */
+/** The money of the period by where it came from and where it went. Reversed money doesn't count. */
 export function getFinanceOverview(database: Database, scope: ReportScope): FinanceOverview {
   return summarizeFinanceOverviewRows(
     {
@@ -57,7 +57,7 @@ function sourceNameOf(source: string): string {
   return topUpReceiptLabel(source) ?? formatReferenceTypeLabel(source);
 }
 
-/** One row for all that count alike, so that a year's money is never loaded row by row. */
+/** Sums the rows that count alike, so that a year's money is never loaded row by row. */
 function sumAlike(
   { storage }: Database,
   { tenantId, shopId, startMs, endMs }: ReportScope,

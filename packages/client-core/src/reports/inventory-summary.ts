@@ -6,7 +6,7 @@ import { describeStock, readStockedSkus, type StockScope } from './stock-values.
 
 const LISTED_ITEMS = 50;
 
-/** What is in stock and what it has cost, by balances that are up to date. */
+/** The goods in stock and their cost, by balances that are up to date. */
 export function getInventorySummary(
   database: Database,
   scope: StockScope,

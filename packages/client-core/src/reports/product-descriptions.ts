@@ -14,9 +14,9 @@ export interface ProductDescription {
   readonly categoryName: string | null;
   readonly costPrice: number | null;
   readonly measureUnit: string | null;
-  /** In the shop, or in all. */
+  /** The stock in the shop, or in all. */
   readonly inventory: number;
-  /** In the order in which they were linked. */
+  /** The suppliers in the order in which they were linked. */
   readonly suppliers: readonly LinkedSupplier[];
 }
 
@@ -28,7 +28,7 @@ const UNKNOWN: ProductDescription = {
   suppliers: [],
 };
 
-/** For the few products of a list. Their balances are up to date. */
+/** Describes the few products of a list. Their balances are up to date. */
 export function describeProducts(
   { storage }: Database,
   { tenantId, shopId }: StockScope,

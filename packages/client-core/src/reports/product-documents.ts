@@ -6,7 +6,7 @@ import { resolveReportScope } from './range.ts';
 import { readSoldLines } from './sold-lines.ts';
 import { sumProduct } from './top-sellers.ts';
 
-/** The bills behind the figures of one product, the newest first: together they are what the ranking says. */
+/** The bills behind the figures of one product, the newest first: together they make up its figures in the ranking. */
 export function readProductDocuments(
   database: Database,
   scope: CatalogScope,
@@ -14,7 +14,7 @@ export function readProductDocuments(
   productBusinessId: string,
 ): ProductDocument[] {
   const { canViewProduct, canViewSales, canViewProfit } = resolveReportPermissions(scope.permissions);
-  // They name customers, and what colleagues have sold.
+  // The bills name customers, and what colleagues have sold.
   if (!canViewProduct || !canViewSales) throw new Error('无权查看商品单据');
   const billNos = findBills(database, scope.tenantId, productBusinessId);
   const period = { ...resolveReportScope(scope, range), billNos };
@@ -32,7 +32,7 @@ export function readProductDocuments(
 
 const LINES = ['sales_order_details', 'sales_exchange_out_details', 'sales_exchange_return_details'];
 
-/** Of all times. Very old lines name their SKU alone. */
+/** The bills of all times with the product. Very old lines name their SKU alone. */
 function findBills({ storage }: Database, tenantId: string, productBusinessId: string): string[] {
   const selects = LINES.flatMap((details) => [
     `select bill_no as billNo from ${details} where tenant_id = ? and product_business_id = ?`,

@@ -22,7 +22,7 @@ import { activeHeaderWhere, type DocumentScope, IS_MEASURED_LINE, sumDocuments }
 import { resolveReportPermissions } from './permissions.ts';
 import { resolveReportScope } from './range.ts';
 
-/** From whom the shop has bought, and each order with what is paid of it. */
+/** The suppliers from whom the shop has bought, and each order with its paid amount. */
 export async function readPurchaseBreakdown(
   database: Database,
   scope: CatalogScope,
@@ -65,12 +65,12 @@ interface SupplierTotal {
 
 interface SupplierGoods {
   readonly supplierId: string;
-  /** Of goods sold by weight, length or area. */
+  /** The unit of goods sold by weight, length or area. */
   readonly unit: string | null;
   readonly ticks: number;
 }
 
-/** The largest amount first. */
+/** The purchases by supplier, the largest amount first. */
 function rankSuppliers(database: Database, scope: DocumentScope): SupplierPurchases[] {
   const totals = SIDES.flatMap((side) =>
     readTotals(database, scope, side).map((total) => ({ ...total, sign: side.sign })),
@@ -84,7 +84,7 @@ function rankSuppliers(database: Database, scope: DocumentScope): SupplierPurcha
     .collection(Supplier)
     .query(oneOf('id', [...bySupplier.keys()]))
     .rows();
-  // Who was deleted has lost his name, but his bills still have it.
+  // A deleted supplier has lost his name, but his bills still have it.
   const named = suppliers.filter(({ name }) => !name.startsWith(DELETED_SUPPLIER_PREFIX));
   const names = new Map(named.map(({ id, name }) => [id, name]));
 
@@ -104,7 +104,7 @@ function rankSuppliers(database: Database, scope: DocumentScope): SupplierPurcha
   }).sort((left, right) => right.purchaseAmount - left.purchaseAmount);
 }
 
-/** Of documents that have lines. The name is that of the newest: SQLite takes it from the row of the only maximum. */
+/** Sums documents that have lines. SQLite takes the name from the row of the only maximum, which is the newest. */
 function readTotals(
   { storage }: Database,
   scope: DocumentScope,
@@ -138,7 +138,7 @@ interface OrderRow extends Omit<PurchaseOrderReportRow, 'totalQuantity' | 'statu
   readonly ticks: number;
 }
 
-/** The newest first. What was settled after the order was written counts as paid too. */
+/** The orders, the newest first. Amounts that were settled after an order was written count as paid too. */
 function listOrders(database: Database, scope: DocumentScope): PurchaseOrderReportRow[] {
   const { tenantId } = scope;
   const isActive = activeHeaderWhere(scope);

@@ -17,12 +17,12 @@ interface StoredLine extends ReportLine {
   readonly sizeName: string | null;
 }
 
-/** Less its share of the order's discount. What went back to the supplier counts negative. */
+/** A line less its share of the order's discount. Goods that went back to the supplier count negative. */
 export interface PurchasedLine extends StoredLine {
   readonly netAmount: number;
 }
 
-/** A document that doesn't add up makes it fail. */
+/** The lines of purchases and returns. Fails if a document doesn't add up. */
 export function readPurchasedLines(database: Database, scope: DocumentScope): PurchasedLine[] {
   const { orderDetails, returnDetails } = allocatePurchaseReportAmounts(readPurchases(database, scope));
   return [

@@ -11,7 +11,7 @@ import {
   unitItemsOf,
 } from './document-sums.ts';
 
-/** What was bought less what went back. */
+/** The purchases of a period, less the goods that went back. */
 export function getPurchaseOverview(database: Database, scope: DocumentScope): PurchaseOverview {
   const { sums, mismatch } = sumAllDocuments(database, 'purchases', scope);
   const { order, return: returned } = sums;
@@ -27,7 +27,7 @@ export function getPurchaseOverview(database: Database, scope: DocumentScope): P
   };
 }
 
-/** Nothing where the bare quantity says it all. */
+/** Undefined when the bare quantity is enough. */
 export function formatTradedQuantity(
   tenantId: string,
   quantity: number,

@@ -22,7 +22,7 @@ export function parseReportRange(
   return { startMs: startDate.getTime(), endMs: endDate.getTime() };
 }
 
-/** Only who may do everything sees all shops in one report; nothing stands for them. */
+/** The shop of a report; undefined for all shops, which only a user with every permission sees in one report. */
 export function resolveReportShopScope(
   { shopId, permissions }: Pick<CatalogScope, 'shopId' | 'permissions'>,
   allShops?: boolean,

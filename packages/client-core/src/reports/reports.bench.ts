@@ -11,7 +11,7 @@ import { readPurchaseBreakdown } from './purchase-breakdown.ts';
 import { readSellerRanking } from './seller-ranking.ts';
 import { readTodayDashboard } from './today-dashboard.ts';
 
-/** What the owner reads back, in a shop with years of history. */
+/** The reports that the owner reads, in a shop with years of history. */
 
 const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
 bindProjectionHintStorage(database, createDatabaseLocalStorage(database));

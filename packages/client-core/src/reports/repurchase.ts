@@ -6,7 +6,7 @@ export interface RepurchaseRequest {
   readonly shopId: string;
   readonly customerId: string;
   readonly productBusinessIds: readonly string[];
-  /** What was sold at this moment or later doesn't count. */
+  /** Sales at this moment or later don't count. */
   readonly cutoffTime: number;
 }
 
@@ -36,7 +36,7 @@ export function findRepurchasedProducts(database: Database, request: RepurchaseR
   return found;
 }
 
-/** Newest first, without cancelled sales. Of a sale that was changed since, the lines tell what it was then. */
+/** The customer's sales, the newest first, as they were at that moment by their lines. Cancelled ones are left out. */
 function listBillNos({ storage }: Database, request: RepurchaseRequest): string[] {
   const { tenantId, shopId, customerId, cutoffTime } = request;
   const sales = storage.all<{ billNo: string }>(

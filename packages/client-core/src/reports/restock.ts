@@ -20,7 +20,7 @@ export interface RestockRequest {
 
 /** A product that the shop could buy again. */
 export interface RestockCandidate extends ProductSearchItem {
-  /** In base units; negative when more came back than went out. */
+  /** The quantity sold of late, in base units; negative when more came back than went out. */
   readonly recentSalesQuantity: number;
   readonly recommendationReason: RestockReason;
 }
@@ -30,7 +30,7 @@ type Search = Pick<ProductSearchService, 'getSupplierProductBusinessIds' | 'sear
 interface Demand {
   readonly inventory: number;
   readonly recentSales: number;
-  /** Sold by weight, length or area. */
+  /** Whether the goods are sold by weight, length or area. */
   readonly isMeasured: boolean;
 }
 
@@ -41,7 +41,7 @@ const SOLD_LINES = {
   sales_exchange_return_details: -1,
 } as const;
 
-/** Tells what to buy from a supplier: what sells and runs out first, and what doesn't sell last. */
+/** Recommends goods to buy from a supplier: first those that sell and run out, last those that don't sell. */
 export class PurchaseRestockService {
   private readonly database: Database;
   private readonly productSearchFactory: (tenantId: string) => Search;
@@ -87,7 +87,7 @@ export class PurchaseRestockService {
   }
 }
 
-/** By when the lines were entered: a bill may be dated back. */
+/** Sums sales by the time when their lines were entered, because a bill may be dated back. */
 function sumRecentSales(
   { storage }: Database,
   {
@@ -117,13 +117,13 @@ function sumRecentSales(
   return new Map(Array.from(ticks, ([id, sum]) => [id, quantityFromTicks(sum)]));
 }
 
-/** Half of what was sold. Goods that are counted need one piece at least. */
+/** Half of the recent sales. Goods that are counted need one piece at least. */
 function lowStockThreshold({ recentSales, isMeasured }: Demand): number {
   if (isMeasured) return roundDecimal(recentSales / 2, QUANTITY_DECIMAL_PLACES);
   return Math.max(1, Math.ceil(recentSales / 2));
 }
 
-/** Any sale outweighs an empty shelf. */
+/** Goods that sell come first, even before others that have run out. */
 function priorityOf(demand: Demand): number {
   const { inventory, recentSales } = demand;
   const forSales = recentSales > 0 ? 1000 : 0;

@@ -24,7 +24,7 @@ export interface SalesOverviewOfPeriod extends SalesOverview {
 }
 
 export interface SalesReport {
-  /** What was sold less what came back. */
+  /** The sales less the returned goods. */
   readonly overview: SalesOverviewOfPeriod;
   readonly returns: ReturnAnalysis;
 }
@@ -68,7 +68,7 @@ export function readSalesReport(database: Database, scope: DocumentScope): Sales
   };
 }
 
-/** Nothing where everything counts in the common unit. */
+/** Undefined when everything counts in the common unit. */
 function formatTotalWithUnit(
   quantity: number,
   families: readonly FamilySums[],

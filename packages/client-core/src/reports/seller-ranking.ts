@@ -10,7 +10,7 @@ import { getSpuSalesRanking } from './top-sellers.ts';
 const LISTED_PRODUCTS = 50;
 const ARRIVAL_DAYS = { min: 15, max: 60 } as const;
 
-/** What sells best and worst. The slow sellers are always those of the session's shop. */
+/** The products that sell best and worst. The slow sellers are always those of the session's shop. */
 export async function readSellerRanking(
   database: Database,
   scope: CatalogScope,
@@ -24,7 +24,7 @@ export async function readSellerRanking(
   const applied = {
     startDay,
     endDay,
-    // The order alone would tell who earns most.
+    // An order by profit would tell which goods earn most.
     sortBy: sortBy === 'profit' && !canViewProfit ? 'amount' : sortBy,
     ...resolveArrivalDays(filter),
   };

@@ -1,6 +1,6 @@
 import type { Database } from '@marwinto/object-store';
 
-/** What a report tells of a SKU, as the catalogue has it now. */
+/** A SKU in a report, as the catalogue has it now. */
 export interface SkuDescriptor {
   readonly skuBusinessId: string;
   readonly productBusinessId: string;
@@ -9,7 +9,7 @@ export interface SkuDescriptor {
   readonly sizeName: string | null;
 }
 
-/** Without SKUs that were deleted. The names of colours and sizes outlive their deletion. */
+/** Describes SKUs, without deleted ones. The names of colours and sizes outlive their deletion. */
 export function loadSkuDescriptors(
   { storage }: Database,
   tenantId: string,

@@ -7,7 +7,7 @@ import { loadProductFacts } from './product-descriptions.ts';
 import { loadSkuDescriptors } from './sku-descriptors.ts';
 import { readSoldLines } from './sold-lines.ts';
 
-/** What was sold of one SKU; of a single-spec product, of one colour and size that were registered for it. */
+/** The sales of one SKU; of a single-spec product, of one colour and size that were registered for it. */
 export interface SalesSkuAggregate extends VirtualSkuAggregate {
   outQuantity: number;
   returnQuantity: number;

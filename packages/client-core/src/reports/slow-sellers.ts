@@ -27,7 +27,7 @@ interface SlowProduct {
   readonly arrivedAt: number;
 }
 
-/** What in each family of lines went out (1) or came back (-1). */
+/** The families of lines, with 1 for goods that went out and -1 for goods that came back. */
 const SOLD_LINES = [
   { type: 'sales_order', headers: 'sales_orders', details: 'sales_order_details', sign: 1 },
   { type: 'sales_exchange', headers: 'sales_exchanges', details: 'sales_exchange_out_details', sign: 1 },
@@ -59,7 +59,7 @@ export function getSlowMovingProducts(database: Database, request: SlowSellerReq
   });
 }
 
-/** The bills behind what was sold of a slow seller since it came in, the newest first. */
+/** The bills with the sales of a slow seller since it came in, the newest first. */
 export function readSlowSellerDocuments(
   database: Database,
   { tenantId, shopId, permissions }: CatalogScope,

@@ -18,12 +18,12 @@ import { type ContinuousUnitId, resolveContinuousSnapshotUnit } from '@marwinto/
 import type { SqlFragment } from '../reads/index.ts';
 import { activeHeaderWhere, type DocumentScope, IS_MEASURED_LINE, sumDocuments } from './document-sums.ts';
 
-/** Which goods lines are about. */
+/** The goods that lines are about. */
 export interface SoldGoods {
   readonly productBusinessId: string;
-  /** What the product was called when the lines were written. Empty on discounts and old costs, as `sku`. */
+  /** The code of the product when the lines were written. Empty on discounts and old costs, as `sku`. */
   readonly productCode: string;
-  /** Empty where the goods are told apart by product alone, as all that follows. */
+  /** Empty where the goods are told apart by product alone, as are all fields that follow. */
   readonly skuBusinessId: string;
   readonly sku: string;
   readonly colorName: string | null;
@@ -32,15 +32,15 @@ export interface SoldGoods {
   readonly billNo?: string;
 }
 
-/** What went out or came back of some goods, or what discounts took off it. */
+/** The quantity and amount of some goods that went out or came back, or the discounts on them. */
 export interface SoldLine extends SoldGoods {
   readonly isReturn: boolean;
-  /** Positive on returns too, as is the cost. */
+  /** The quantity is positive on returns too, as is the cost. */
   readonly quantity: number;
   readonly cost: number;
-  /** Negative on returns. */
+  /** The amount is negative on returns. */
   readonly netAmount: number;
-  /** Of goods sold by weight, length or area. */
+  /** Set on goods sold by weight, length or area. */
   readonly measureUnit?: ContinuousUnitId | undefined;
   /** The lines themselves, where they were added up. */
   readonly lines?: LineRows;
@@ -48,11 +48,11 @@ export interface SoldLine extends SoldGoods {
 
 interface LineRows {
   readonly details: string;
-  /** Separated by commas. */
+  /** The row ids, separated by commas. */
   readonly rowIds: string;
 }
 
-/** Very old lines name their SKU alone. */
+/** The product of a line `d`. Very old lines name their SKU alone. */
 export const PRODUCT_OF_LINE = `coalesce(nullif(d.product_business_id, ''), (
   select nullif(k.product_business_id, '') from product_skus k
   where k.business_id = d.sku_business_id and +k.tenant_id = d.tenant_id and +k.is_latest = 1 and +k.is_deleted = 0
@@ -65,7 +65,7 @@ const SKU = {
   sizeName: `nullif(trim(d.size_name), '')`,
 } as const;
 
-/** By what the lines `d` of a period are told apart, and what else is said of them. */
+/** The columns by which the lines `d` of a period are told apart, and the names that are read with them. */
 const GROUPINGS = {
   product: { keys: PRODUCT, names: { productCode: 'd.product_code' } },
   bill: { keys: { ...PRODUCT, billNo: 'd.bill_no' }, names: { productCode: 'd.product_code' } },
@@ -84,7 +84,7 @@ const NOT_TOLD_APART = {
 interface SoldFamily {
   readonly headers: keyof typeof DISCOUNTED;
   readonly details: string;
-  /** What the headers say that their lines come to. */
+  /** The total of the lines, as their headers have it. */
   readonly total: string;
   readonly isReturn: boolean;
 }
@@ -99,7 +99,7 @@ const FAMILIES = {
   outDetails: { ...HANDED_OUT, total: 'out_total_amount', isReturn: false },
 } as const satisfies Readonly<Record<string, SoldFamily>>;
 
-/** Also of documents that come to something else without a discount: the allocation refuses them. */
+/** Includes documents whose totals differ without a discount, because the allocation refuses them. */
 const DISCOUNTED = {
   sales_orders: '(h.discount_amount <> 0 or h.final_amount <> h.total_amount)',
   sales_exchanges: '(h.discount_amount <> 0 or h.net_amount <> h.out_total_amount - h.return_total_amount)',
@@ -111,12 +111,12 @@ export function readSoldLines(database: Database, scope: DocumentScope, grouping
   return [...sold, ...readDiscounts(database, scope, grouping)];
 }
 
-/** What came back in a period, before discounts. */
+/** The returned goods of a period, before discounts. */
 export function readReturnedGoods(database: Database, scope: DocumentScope): SoldLine[] {
   return sumFamily(database, scope, FAMILIES.returnDetails, 'sku');
 }
 
-/** Only what the grouping tells apart is there. */
+/** The goods with only those fields that the grouping tells apart. */
 type GroupedGoods = Pick<SoldGoods, 'productBusinessId'> & Partial<SoldGoods>;
 
 interface GoodsRow extends GroupedGoods {
@@ -124,7 +124,7 @@ interface GoodsRow extends GroupedGoods {
   readonly ticks: number;
   readonly amountCents: number;
   readonly costCents: number | null;
-  /** Lines that don't say what they have cost. */
+  /** The number of lines that don't say their cost. */
   readonly legacyCosts: number;
   readonly rowIds: string;
 }
@@ -218,7 +218,7 @@ function readLegacyCosts(
   }));
 }
 
-/** What discounts took off the goods: each line has its share of its document's. */
+/** The discounts on the goods: each line has its share of its document's. */
 function readDiscounts(database: Database, scope: DocumentScope, grouping: Grouping): SoldLine[] {
   const readLines = (family: SoldFamily) => readDiscountedLines(database, scope, family, grouping);
   const amounts = allocateSalesReportAmounts({

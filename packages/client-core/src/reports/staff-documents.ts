@@ -14,7 +14,7 @@ interface HeaderRow {
   readonly customerName: string | null;
 }
 
-/** What one user has sold, the newest first. Goods that came back lower neither his sales nor his profit. */
+/** The sales of one user, the newest first. Goods that came back lower neither his sales nor his profit. */
 export function readStaffDocuments(
   database: Database,
   scope: CatalogScope,

@@ -5,10 +5,10 @@ import { exchangeOutNetAmount, reportSqlHeaderNetCents } from '@marwinto/shared/
 import { User } from '../database/index.ts';
 import { activeHeaderWhere, type DocumentScope } from './document-sums.ts';
 
-/** Stands for whoever wrote the documents that name nobody. */
+/** The id that stands for the author of documents that name nobody. */
 export const UNKNOWN_STAFF = 'unknown';
 
-/** Who sold how much. Goods that come back are nobody's loss, and an exchange counts if goods went out in it. */
+/** The sales of each user. Returned goods lower nobody's, and an exchange counts if goods went out in it. */
 export function getStaffSalesRanking(database: Database, scope: DocumentScope): StaffSales[] {
   const totals = new Map<string, Omit<StaffSales, 'staffId' | 'staffName'>>();
   for (const { staffId, ...sold } of [...readOrders(database, scope), ...readExchanges(database, scope)]) {

@@ -45,7 +45,7 @@ interface StockRow {
 
 const CANCELLATIONS = [...(EFFECT_CANCEL_REFERENCE_TYPES_BY_TABLE.get('stock_movements') ?? [])];
 
-/** What a piece cost when the SKU last moved, for goods whose cost nobody has entered. */
+/** The cost of a piece when the SKU last moved, for goods whose cost nobody has entered. */
 const LAST_COST = `case when coalesce(k.cost_price, 0) = 0 and coalesce(p.cost_price, 0) = 0 then (
   select coalesce(nullif(m.unit_cost, 0), m.total_cost / m.quantity) from stock_movements m
   where m.tenant_id = k.tenant_id and m.sku_business_id = k.business_id and +m.is_deleted = 0
@@ -57,7 +57,7 @@ const LAST_COST = `case when coalesce(k.cost_price, 0) = 0 and coalesce(p.cost_p
   order by m.occurred_at desc, m.created_at desc limit 1
 ) end`;
 
-/** Goods that were deleted don't count. The balances are up to date. */
+/** The SKUs in stock, without deleted goods. The balances are up to date. */
 export function readStockedSkus({ storage }: Database, { tenantId, shopId }: StockScope): StockedSku[] {
   const rows = storage.all<StockRow>(
     `select k.business_id as skuBusinessId, p.business_id as productBusinessId, p.code as productCode,
@@ -77,7 +77,7 @@ export function readStockedSkus({ storage }: Database, { tenantId, shopId }: Sto
   return shopId ? stock : addUpShops(stock);
 }
 
-/** The value of all shops is the sum of theirs, to the cent. */
+/** Adds up the shops, so that the value of all of them is the sum of theirs, to the cent. */
 function addUpShops(stock: readonly StockedSku[]): StockedSku[] {
   const skus = new Map<string, StockedSku>();
   for (const sku of stock) {

@@ -41,7 +41,7 @@ async function openShopOfOneDay(): Promise<Database> {
     line('A', 60, 3),
     line('A', 40, 2),
     line('A', 1000, 50, { is_latest: false }),
-    // From before lines kept their cost.
+    // A line from before lines kept their cost.
     line('late', 30.5, 3, { total_cost: null, unit_cost_snapshot: 10.005 }),
     line('voided', 1000, 10),
   );

@@ -9,12 +9,12 @@ import { parseReportRange } from './range.ts';
 import { readSalesReport } from './sales-overview.ts';
 import { queryShopTotalStockSummary, type TotalStockSummary } from './total-stock.ts';
 
-/** What reports need of the runtime: balances that are up to date. */
+/** The part of the runtime that reports need to have the balances up to date. */
 export interface ReportRuntime {
   readonly inventory: Pick<InventoryProjectionService, 'ensureProjectionReadyForTenant'>;
 }
 
-/** The day's figures of the session's shop. What the user may not see isn't read. */
+/** The day's figures of the session's shop. Those that the user may not see aren't read. */
 export async function readTodayDashboard(
   database: Database,
   { tenantId, shopId, permissions }: CatalogScope,

@@ -70,7 +70,7 @@ export function getSpuSalesRanking(
   });
 }
 
-/** What some lines of one product come to. */
+/** The sums of some lines of one product. */
 export function sumProduct(id: string, lines: readonly SoldLine[], code?: string): ProductSales {
   const signOf = ({ isReturn }: SoldLine) => (isReturn ? -1 : 1);
   const sold = lines.filter(({ isReturn }) => !isReturn);

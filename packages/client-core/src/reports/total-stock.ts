@@ -4,11 +4,11 @@ import { type ContinuousUnitId, resolveUnifiedQuantityTotalUnit } from '@marwint
 import { fetchInventoryProjectionReadiness, readDefaultBaseUnit } from '../reads/index.ts';
 
 export interface TotalStockSummary {
-  /** In base units. */
+  /** The stock in base units. */
   readonly totalStock: number;
   /** Absent when all goods are counted by the piece. */
   readonly totalStockUnit?: ContinuousUnitId | 'mixed';
-  /** Only when all goods are counted in this one unit. */
+  /** Present only when all goods are counted in this one unit. */
   readonly baseUnitName?: string;
 }
 
@@ -21,7 +21,7 @@ interface UnitStock {
 
 const TICKS = `sum(${sqlRoundHalfUpQuantityTicks('quantity')})`;
 
-/** The balances or, while they are not ready, the movements: what each product has in stock. */
+/** The stock of each product from the balances or, while they are not ready, from the movements. */
 const PRODUCT_STOCK_SQL = {
   balances: (ofShop: string) => `select product_business_id as productId,
       ${sqlRoundHalfUpQuantityTicks('total_quantity')} as ticks
@@ -35,7 +35,7 @@ const PRODUCT_STOCK_SQL = {
     group by k.product_business_id`,
 } as const;
 
-/** Everything that a shop has in stock, in one number, and the unit in which that number can be read. */
+/** All stock of a shop in one number, with the unit in which that number can be read. */
 export function queryShopTotalStockSummary(
   database: Database,
   tenantId: string,

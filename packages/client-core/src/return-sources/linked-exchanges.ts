@@ -38,7 +38,7 @@ export function loadLinkedSalesExchangeBlockers(database: Database, key: BillKey
   return loadActiveLinkedSalesExchanges(database, key).map((row) => row.bill_no);
 }
 
-/** A void would take back goods that came back already. */
+/** Refuses to void a sale with returned goods: the void would take them back a second time. */
 export function assertNoLinkedSalesExchanges(database: Database, key: BillKey): void {
   const billNos = loadLinkedSalesExchangeBlockers(database, key);
   if (billNos.length === 0) return;

@@ -31,9 +31,9 @@ export interface SoldLine extends OriginalSaleRow, ReportLine, SaleLineVersion {
   readonly sortOrder: number;
 }
 
-/** What of a sale can still come back, for how much money and how many points. */
+/** The goods of a sale that can still be returned, with their money and points. */
 export interface RetailReturnSource extends ReturnQuoteSource<SoldLine> {
-  /** How the money goes back. Nothing when the sale wasn't paid in full. */
+  /** The method of the refund; undefined when the sale wasn't paid in full. */
   readonly method: SalesSettlementMethod | undefined;
   readonly customerId: string;
 }
@@ -111,7 +111,7 @@ interface ShopScope {
 const isLiveIn = (shopId: string) => (row: { readonly is_deleted: boolean; readonly shop_id: string }) =>
   !row.is_deleted && row.shop_id === shopId;
 
-/** All devices must take a return from the same line first. */
+/** A fixed order, so that all devices take a return from the same line first. */
 function compareLines(left: SoldLine, right: SoldLine): number {
   if (left.sortOrder !== right.sortOrder) return left.sortOrder - right.sortOrder;
   return left.lineBusinessId < right.lineBusinessId ? -1 : 1;
@@ -161,7 +161,7 @@ interface Returned {
   readonly usedAmount: number;
 }
 
-/** What has come back of each sold line, and the money that went out for it. */
+/** The returned quantity of each sold line, and the money refunded for it. */
 function sumReturned(
   database: Database,
   scope: ShopScope,

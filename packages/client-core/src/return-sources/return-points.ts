@@ -9,9 +9,9 @@ export interface RetailCartItem extends RetailReturnItem {
 }
 
 export interface ReturnPoints {
-  /** That the customer had redeemed. */
+  /** The redeemed points that the customer gets back. */
   readonly pointsRefunded: number;
-  /** That he had earned. */
+  /** The earned points that are taken back from the customer. */
   readonly pointsClawedBack: number;
 }
 

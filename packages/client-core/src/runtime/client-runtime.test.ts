@@ -13,7 +13,7 @@ import { readUnseenSyncNotices } from '../sync/index.ts';
 import { type ClientRuntimeOptions, createClientRuntime } from './client-runtime.ts';
 
 const SUPPLIER = crypto.randomUUID();
-/** His link was removed before. */
+/** A supplier whose link was removed before. */
 const FORMER_SUPPLIER = crypto.randomUUID();
 const LINKS = ['product_suppliers', 'product_sku_suppliers'];
 

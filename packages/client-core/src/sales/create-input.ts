@@ -13,20 +13,20 @@ export interface SalesOrderCreateInput {
   readonly customerId: string;
   readonly customerName?: string | undefined;
   readonly billNo: string;
-  /** The business day that was chosen, if one was. */
+  /** The business day, when the user chose one. */
   readonly billDate?: Date | undefined;
   /** The manual discount. */
   readonly discountAmount?: number | undefined;
   readonly paidAmount?: number | undefined;
   readonly paymentMethod?: string | undefined;
-  /** The points that the customer redeems, and what they pay. */
+  /** The points that the customer redeems, and the amount that they pay. */
   readonly pointsUsed?: number | undefined;
   readonly pointsDiscountAmount?: number | undefined;
   readonly remark?: string | undefined;
-  /** Of the form that the sale comes from: the server books it once under this id. */
+  /** The id of the form that the sale comes from: the server books it once under this id. */
   readonly clientRequestId?: string | undefined;
   readonly paymentType?: string | undefined;
-  /** The row of the sale that this one takes the place of. */
+  /** The row of the sale that this one replaces. */
   readonly originalOrderId?: string | undefined;
   readonly items: readonly SalesOrderItem[];
 }

@@ -36,7 +36,7 @@ export interface SaleTerms {
 /** Gets the prepared rows of a sale that the server is to store, in place of the database. */
 export type SaleCapture = NonNullable<DbWriteSpec<SalesOrder>['captureForRemoteCommit']>;
 
-/** What storing a sale or an exchange on this device takes. */
+/** The services that storing a sale or an exchange on this device uses. */
 export interface LocalTradeDependencies {
   readonly database: Database;
   readonly eventStore: EventStore;
@@ -51,7 +51,7 @@ export interface LocalSale {
   readonly terms: SaleTerms;
   /** The products that the sale creates. */
   readonly newProducts: SalesDraftCatalogPlan;
-  /** Throws when the number is taken. Without it, nobody looks. */
+  /** Throws when the number is taken. When absent, the number isn't checked. */
   readonly assertBillNoIsFree?: (() => void) | undefined;
   readonly captureForRemoteCommit?: SaleCapture | undefined;
 }
@@ -100,7 +100,7 @@ async function compileSale(
     ...executeSalesDraftCatalogOps(database, newProducts, origin, tx),
   });
 
-  // Adding up all that the customer ever had takes time, so only a sale that draws on it asks.
+  // The balance is the sum of all flows of the customer, so it is only read for a sale that draws on it.
   const balanceOf = (assetType: CustomerAssetType) =>
     queryCustomerAssetBalance(database, tenantId, shopId, customerId, assetType);
   const skuBusinessIds = items.map((item) => item.skuBusinessId);
@@ -122,7 +122,7 @@ async function compileSale(
     requestedPointsDiscount: params.pointsDiscountAmount,
   });
   const { totals } = ledger;
-  // What the routing took for a sale without points can turn out to have some once its lines are priced.
+  // The routing estimated the points before the lines were priced, so a sale can turn out to have some after all.
   if (!captureForRemoteCommit && (totals.pointsUsed > 0 || totals.pointsEarned > 0)) {
     throw new ValidationError('积分订单须通过联机收银提交');
   }

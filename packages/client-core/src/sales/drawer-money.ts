@@ -6,11 +6,11 @@ import { buildDocumentListSourceSql, type DocumentListFilter, type SqlFragment }
 export type DrawerSum = CashierDaySummary['otherMethods'][number];
 
 /**
- * What somebody has taken in of each kind of money, less what he has paid out: whoever voids a sale is told to pay it back,
- * so its money leaves his drawer, and not that of the colleague who has taken it.
+ * What an employee has taken in by each payment method, less what she has paid out. The void of a sale pays back from
+ * the drawer of whoever voids it, not of the colleague who took the money.
  *
- * A receipt counts on its date. Only the void of a sale and the sale in its place may be dated back, for the reports, to a
- * day that is closed here: their money counts when they are written.
+ * A receipt counts on its date. Only the void of a sale and the sale that replaces it count when they are written: for
+ * the reports they may be dated back to a day whose drawer is closed.
  */
 export function sumDrawerMoney(
   { storage }: Database,
@@ -21,7 +21,7 @@ export function sumDrawerMoney(
     const filter = { ...sales, table: 'receipts', dateColumn, latestOnly: false, excludeVoided: false };
     const { sql, params } = buildDocumentListSourceSql({ ...filter, equals: [] });
     return {
-      // The plus keeps SQLite from an index that leads through all that the employee has ever taken.
+      // The plus keeps SQLite from an index that leads through all receipts of the employee.
       sql: `SELECT h.payment_method AS paymentMethod, h.amount ${sql} AND +h.created_by = ? AND ${which}`,
       params: [...params, employee],
     };

@@ -32,7 +32,7 @@ export interface AcceptedSale {
   readonly remark: string;
   readonly operatedBy: string;
   readonly createdBy: string;
-  /** All that a ticket needs. */
+  /** The data that a ticket prints. */
   readonly printSnapshot: RetailSaleResult['printSnapshot'];
 }
 
@@ -57,7 +57,7 @@ export async function executeOnlineSaleCreate({
 
 function toAcceptedSale(result: RetailSaleResult, input: SalesOrderCreateInput): AcceptedSale {
   const { printSnapshot } = result;
-  // The sale stands, so a time that can't be read must not make it look failed.
+  // The sale is booked, so an unreadable time must not make it look failed.
   const billDate = toDate(printSnapshot.billDate) ?? new Date();
   return {
     id: result.saleId,

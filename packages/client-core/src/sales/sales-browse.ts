@@ -26,7 +26,7 @@ import {
 } from '../reads/index.ts';
 import { type DrawerSum, sumDrawerMoney } from './drawer-money.ts';
 
-/** The sales of some days, the newest first, and for a cashier who closes the day the sums of her own. */
+/** The sales of some days, the newest first, with the cashier's own sums when she closes the day. */
 export async function browseSales(
   database: Database,
   scope: CatalogScope,
@@ -100,7 +100,7 @@ function toBrowseRow(order: RowOf<SalesOrder>, facts: SettlementFactsWithUnpaid 
   };
 }
 
-/** What an employee has sold, taken in money and given out of stock. `sales` are hers. */
+/** The employee's sums of goods sold, money taken in and stock given out. `sales` selects her own sales. */
 export function cashierSummary(
   database: Database,
   sales: DocumentListFilter,
@@ -112,7 +112,7 @@ export function cashierSummary(
     ...ledger,
     table: 'stock_movements',
     dateColumn: 'occurred_at',
-    // They count as their sales do, of which the voided ones are left out already.
+    // Movements count when their sales do, and voided sales are left out already.
     excludeVoided: false,
     equals: [
       { column: 'operated_by', value: employee },
@@ -120,7 +120,7 @@ export function cashierSummary(
     ],
   });
   const billNos = `SELECT h.bill_no AS billNo ${sold.sql}`;
-  // Movements are found by their sales: there is no way to those of a day but through all.
+  // The movements are found by their sales' numbers, because no index leads to those of one day.
   const row = database.storage.first<SummaryRow>(
     `SELECT COUNT(*) AS count,
       ${sumOf('h.total_quantity', 4)} AS quantity,

@@ -67,7 +67,7 @@ export function resolveProductQueryScope(
   };
 }
 
-/** Last year's goods that still hang in the shop, or that somebody has to count. */
+/** The goods off sale that the shop still has, or has oversold: they can still be sold, or must be counted. */
 function readRemainders(
   { database, tenantId }: ProductSearchContext,
   shopId: string | undefined = '',
@@ -89,7 +89,7 @@ function resolveAllowlist(
   return supplierProductIds ? new Set([...supplierProductIds].filter((id) => requested.has(id))) : requested;
 }
 
-/** None for a request without a supplier. */
+/** The products of the request's supplier; null when it names none. */
 export function resolveSupplierProductScope(
   context: ProductSearchContext,
   options: Pick<ProductSearchOptions, 'supplierId'>,
@@ -171,12 +171,12 @@ export function toInStockProductQueryFilters(filters: ProductSearchFilters = {})
   return { status, categoryIds, categoryId };
 }
 
-/** What a shop may have, to be counted, moved or sent back. A blind count doesn't tell what is left of which goods. */
+/** The goods that a shop may have. A user who may not see stock gets all, or the list would tell which are left. */
 export function shopGoodsFilters(seesStock: boolean): ProductSearchFilters {
   return { browseAll: true, ...(seesStock && { status: 'active', withRemainders: true }) };
 }
 
-/** The goods that a bill may take. Who may not see the stock can't filter by it. */
+/** The goods that a bill may take. A user who may not see the stock can't filter by it. */
 export function billGoodsFilters(
   seesStock: boolean,
   { onlyWithStock = false, withRemainders, withOffSale }: BillGoods = {},

@@ -10,7 +10,7 @@ import {
 
 type TenantModel = Model<AnyRow & { tenant_id: string; is_deleted: boolean }>;
 
-/** Where a search looks. */
+/** The database and the tenant whose products are searched. */
 export interface ProductSearchContext {
   readonly database: Database;
   readonly tenantId: string;

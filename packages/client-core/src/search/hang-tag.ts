@@ -41,7 +41,7 @@ export function lookupBarcodeScanCandidates(
   });
 }
 
-/** Several products with one barcode are for the user to choose from. */
+/** Finds the product of a barcode. Several with the same one are for the user to choose from. */
 export function resolveLiveBarcodeIdentity(
   scanned: OptionalText,
   candidates: readonly ScannedProduct[],

@@ -17,7 +17,7 @@ interface NamedSpec {
   readonly sizeName?: OptionalName;
 }
 
-/** What a search hit tells about its prices. */
+/** The fields of a search hit that tell its prices. */
 export type PricedSearchHit = Pick<
   ProductSearchItem,
   'costPrice' | 'supplierId' | 'supplierPrice' | 'allSuppliers'
@@ -27,7 +27,7 @@ export interface PurchasePriceRequest {
   readonly hit: PricedSearchHit;
   readonly explicitUnitPrice?: MaybePrice;
   readonly preferredSupplierId?: OptionalName;
-  /** What was last paid to that supplier. */
+  /** The price that was last paid to that supplier. */
   readonly lastDealPrice?: MaybePrice;
   /** The SKU that the purchase is about. */
   readonly skuBusinessId?: OptionalName;
@@ -82,7 +82,7 @@ export function resolveSearchProductSupplierHistoryPrice(request: PurchasePriceR
   );
 }
 
-/** What the shop pays for a hit: the price agreed now, else what the supplier took before, else the catalogue's cost. */
+/** The purchase price of a hit: the one agreed now, else what the supplier took before, else the catalogue's cost. */
 export function resolveSearchProductPurchasePrice(request: PurchasePriceRequest): number | undefined {
   const price = firstPriced(
     unitPriceFrom(request.explicitUnitPrice),

@@ -15,7 +15,7 @@ import {
 const BROWSED_STATUSES = ['active', 'inactive'] as const;
 
 export interface ProductBrowseFilters {
-  /** Any other word filters nothing. */
+  /** The status to filter by; any other word filters nothing. */
   readonly status?: string | undefined;
   readonly categoryIds?: readonly string[] | undefined;
   /** Counts only without `categoryIds`. */
@@ -29,7 +29,7 @@ export interface InStockProductScope {
   /** The products of the chosen supplier. */
   readonly supplierProductIds?: ReadonlySet<string> | null | undefined;
   readonly candidateProductBusinessIds?: readonly string[] | undefined;
-  /** Instead of what is in stock, the goods of which more has left than there was. */
+  /** Selects the goods with a stock below 0 in place of those in stock. */
   readonly isOversold?: boolean;
 }
 
@@ -39,9 +39,9 @@ export interface InStockBrowseScope extends InStockProductScope {
 }
 
 export interface InStockBrowsePage {
-  /** The newest product first. */
+  /** The products, the newest first. */
   readonly productBusinessIds: readonly string[];
-  /** What the caller adds to its offset. */
+  /** The number that the caller adds to its offset. */
   readonly consumedRows: number;
   readonly hasMore: boolean;
 }
@@ -125,7 +125,7 @@ export function queryInStockProductBusinessIds(
     .map((balance) => balance.product_business_id);
 }
 
-/** None when any product may come. */
+/** The only products that may come; undefined when any may. */
 function resolveScopedIds(scope: InStockProductScope): readonly string[] | undefined {
   const { supplierProductIds, candidateProductBusinessIds } = scope;
   if (!candidateProductBusinessIds) return supplierProductIds ? [...supplierProductIds] : undefined;

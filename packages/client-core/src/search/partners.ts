@@ -24,7 +24,7 @@ export interface PartnerListPageRequest extends PartnerListPageOptions, PartnerS
 
 export interface PartnerListPage {
   readonly rows: readonly PartnerRecord[];
-  /** What the page read for each of its partners. */
+  /** The balance that the page has read for each of its partners. */
   readonly balances: ReadonlyMap<string, number>;
   readonly nextOffset: number;
   readonly hasMore: boolean;
@@ -32,7 +32,7 @@ export interface PartnerListPage {
 
 export interface PartnerListKpi {
   readonly totalCount: number;
-  /** In yuan. */
+  /** The sum of all debts in yuan. */
   readonly totalOwed: number;
   readonly balancesReady: boolean;
 }
@@ -74,7 +74,7 @@ function findRows(database: Database, request: PartnerListPageRequest): readonly
   return searchByLettersFirst(database, request, read, (rows) => rows.length > 0);
 }
 
-/** What letters don't find, the sound of the keyword may. What was spoken was written down by its sound. */
+/** Searches by letters, then by the sound of the keyword. Spoken keywords go by their sound at once. */
 function searchByLettersFirst<Request extends PartnerSearch, Result>(
   database: Database,
   request: Request,
@@ -104,7 +104,7 @@ function fetchPartnersByOrderedIds(
   return ids.flatMap((id) => byId.get(id) ?? []);
 }
 
-/** Whom the keyword means. Whose name is written like it comes first. */
+/** The partners whom the keyword means. Those whose names are written like it come first. */
 function recallPartners(database: Database, request: PartnerSearch & { readonly keyword: string }) {
   const { entity, tenantId, keyword, tags, allowPhoneSearch } = request;
   const hits = fetchLiteralPartners(database, tenantId, entity, keyword, { allowPhoneSearch });

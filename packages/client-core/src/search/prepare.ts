@@ -5,8 +5,8 @@ import { productIndexOf } from './product-index/index.ts';
 import { prepareShopActivity } from './shop-activity.ts';
 
 /**
- * Does after opening what the first keystrokes would wait for. A search doesn't need it to be right, and is served
- * between its steps.
+ * Prepares the search after opening, so that the first keystrokes needn't wait. Searches are right without it, and are
+ * served between its steps.
  */
 export async function prepareProductSearch(
   database: Database,

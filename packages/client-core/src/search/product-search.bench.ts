@@ -13,7 +13,7 @@ import { searchPartnerPage } from './partners.ts';
 import { prepareProductSearch } from './prepare.ts';
 import { ProductSearchService } from './product-search.ts';
 
-/** What a cashier types, key by key, at the counter of a shop with years of history. */
+/** The keywords that a cashier types, key by key, at the counter of a shop with years of history. */
 
 const QUICK_CATALOGUE = { limit: 30, searchScene: 'selection', inputSource: 'keyboard' } as const;
 const FILTERS = { status: 'active', browseAll: true } as const;
@@ -34,7 +34,7 @@ report('longest step of the preparation', summarise([large.longestStepMs]));
 for (const [kind, keywords] of Object.entries(KEYWORDS)) {
   const times: Record<'large' | 'small', number[]> = { large: [], small: [] };
   for (const keyword of rounds(keywords)) {
-    // In turns, so that a busy moment of the machine falls on both.
+    // Both shops take turns, so that a busy moment of the machine falls on both.
     times.large.push(await timeOf(() => large.search(keyword)));
     times.small.push(await timeOf(() => small.search(keyword)));
   }

@@ -171,7 +171,7 @@ describe('the order of equal hits', () => {
     await shop.move('1裙 均色/均码', -1, daysAgo(100));
     expect(await find('裙')).toEqual(['3裙', '5裙', '1裙', '2裙', '4裙']);
 
-    // Sold after the first search, then cancelled.
+    // A sale that is stored after the first search, and then cancelled.
     const sale = { reference_type: 'sales', reference_no: 'SO-1', ...daysAgo(0) };
     await shop.move('4裙 均色/均码', -1, sale);
     expect((await find('裙')).slice(0, 2)).toEqual(['3裙', '4裙']);

@@ -95,7 +95,7 @@ export class ProductSearchService extends BaseDomainService {
     }
   }
 
-  /** For whoever reads the newest products himself: what belongs to them is a thousand rows. */
+  /** Gives only ids, for callers that read the products themselves: all that belongs to them is a thousand rows. */
   listNewestBusinessIds(filters: ProductSearchFilters, limit: number, shopId?: string): readonly string[] {
     const scope = resolveProductQueryScope(this.searchContext, { shopId }, filters);
     return fetchProductsForQueryScope(this.searchContext, scope)
@@ -103,7 +103,7 @@ export class ProductSearchService extends BaseDomainService {
       .map(({ businessId }) => businessId);
   }
 
-  /** Inactive products too, with their suppliers. */
+  /** Finds inactive products too, and adds their suppliers. */
   searchByBusinessIds(businessIds: readonly string[], shopId?: string): readonly ProductSearchItem[] {
     try {
       const products = fetchProductsByBusinessIds(this.database, this.tenantId, businessIds);
@@ -114,7 +114,7 @@ export class ProductSearchService extends BaseDomainService {
     }
   }
 
-  /** What a supplier delivers, the scarcest goods first. */
+  /** The products of a supplier, the scarcest first. */
   listBySupplier({
     supplierId,
     shopId,

@@ -20,7 +20,7 @@ export interface SortResultsRequest {
   readonly snapshot: Pick<SearchRankingSnapshot, 'nowMs' | 'scene'>;
 }
 
-/** What moves in the shop comes before what doesn't, among products that fit the keyword equally. */
+/** Sorts products that fit the keyword equally by what moves in the shop. */
 export async function sortResults(
   context: ProductSearchContext,
   reads: BusinessReadContext,

@@ -29,7 +29,7 @@ import type { ProductSearchFilters, ProductSearchOptions } from './request.ts';
 
 type Products = readonly IndexedProduct[];
 
-/** The newest come first here, but ranking may prefer old ones that sell, and the stock filter those that are left. */
+/** The limit is high: recall takes the newest first, but ranking may prefer old ones that sell or are left in stock. */
 const MAX_RECALLED = 2000;
 const MIN_SKU_KEYWORD_LENGTH = 2;
 
@@ -103,7 +103,7 @@ export function recallProductsForGroup(
   );
 }
 
-/** Who types a whole code, style number or barcode means that product, however many newer ones contain it. */
+/** A whole code, style number or barcode means its product, however many newer ones contain it. */
 function findExactProducts(context: ProductSearchContext, scope: ProductQueryScope, probe: string): Products {
   const accepts = (product: IndexedProduct) =>
     scope.matches(product) &&

@@ -10,7 +10,7 @@ export const DEFAULT_INPUT_SOURCE = 'keyboard';
 export type SearchPipelineMode = 'rank_keyword' | 'browse' | 'browse_stock';
 export type SearchSessionMode = SearchPipelineMode | 'list_by_supplier';
 
-/** What tells one list from another. The size of a page doesn't. */
+/** The options that tell one list from another. The size of a page doesn't. */
 export interface SearchSessionOptions {
   readonly keyword?: string | undefined;
   readonly shopId?: string | undefined;
@@ -57,7 +57,7 @@ export interface ParsedSearchCursor {
   readonly emittedKeys: readonly string[];
 }
 
-/** None for a request that names nothing to search or browse. */
+/** Undefined for a request that names nothing to search or browse. */
 export function resolveSearchPipelineMode(
   { keyword = '' }: SearchSessionOptions,
   filters: SearchSessionFilters = {},
@@ -217,7 +217,7 @@ export function shouldReuseSearchSession(
  * the same list only the one that began last leaves its result here.
  */
 export class ProductSearchSessionStore {
-  /** In the order in which the keys were first stored. */
+  /** The lists in the order in which their keys were first stored. */
   private readonly sessions = new Map<string, ProductSearchSession>();
   private readonly generations = new Map<string, number>();
 

@@ -50,7 +50,7 @@ class ShopActivityIndex {
   private readonly database: Database;
   private readonly withdrawals: ChangeNotes;
   private readonly deletions: ChangeNotes;
-  /** By shop and then by product. */
+  /** The activity by shop and then by product. */
   private readonly shops = new Map<string, Map<string, ProductShopActivity>>();
   private building: Generator<void> | undefined;
   private isPreparing = false;
@@ -92,7 +92,7 @@ class ShopActivityIndex {
     );
   }
 
-  /** Meanwhile searches rank by the newest movements, which are read first. */
+  /** Reads the past movements step by step. Meanwhile searches rank by the newest ones, which are read first. */
   async prepare(since: number, pause: () => Promise<unknown>): Promise<void> {
     this.takeWithdrawals(since);
     this.isPreparing = true;

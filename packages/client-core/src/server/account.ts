@@ -34,7 +34,7 @@ export interface SessionStatus {
   readonly tenantFeatureFlags?: TenantFeatureFlags | undefined;
 }
 
-/** What the server does for an account: sign in and out, its profile and its invitations. */
+/** The server's commands for an account: sign in and out, its profile and its invitations. */
 export class AppAuthApi {
   private readonly client: V2Client;
   private readonly deviceType: AuthDeviceType;

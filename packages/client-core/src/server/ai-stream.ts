@@ -15,7 +15,7 @@ export interface AiStreamBatch {
 
 const DATA_PREFIX = 'data:';
 
-/** Reads the text of one streamed answer as it arrives. What it can't read costs that line only. */
+/** Reads the text of one streamed answer as it arrives. An unreadable line is skipped. */
 export class AiActionStreamParser {
   private readonly salesMeasureUnits: boolean;
   private buffer = '';
@@ -29,7 +29,7 @@ export class AiActionStreamParser {
     return this.consume(false);
   }
 
-  /** For the end of the text. An unfinished last line is dropped: it may lack more than its end. */
+  /** Ends the text. An unfinished last line is dropped: it may lack more than its end. */
   flush(): AiStreamBatch {
     return this.consume(true);
   }

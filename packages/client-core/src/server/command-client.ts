@@ -102,7 +102,7 @@ interface Exchange {
 const DEFAULT_SCOPE = 'default';
 const NOT_MODIFIED = 304;
 
-/** The client of the server's command interface. It knows no token and repeats nothing: both are its owner's. */
+/** The client of the server's command interface. Its owner provides the token and repeats failed calls. */
 export class V2Client {
   private readonly transport: V2Transport;
   private readonly generateRequestId: () => string;

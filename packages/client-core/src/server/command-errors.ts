@@ -54,7 +54,7 @@ export interface V2FailureFacts {
   readonly overrideCode?: string | undefined;
 }
 
-/** What the server says about a failure wins over what the client knows about it. */
+/** The server's own words about a failure come before what the client knows about it. */
 export function buildV2ClientError({
   status,
   body,

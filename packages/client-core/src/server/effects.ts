@@ -13,7 +13,7 @@ export interface V2EffectsDispatcher {
   readonly reset: () => void;
 }
 
-/** Passes on what an answer says beside its data. Answers overtake each other, so only a rising watermark counts. */
+/** Passes on the effects that an answer carries. Answers overtake each other, so only a rising watermark counts. */
 export function createV2EffectsDispatcher(handlers: V2EffectsHandlers = {}): V2EffectsDispatcher {
   let highestWatermark = 0;
   return {

@@ -5,7 +5,7 @@ import {
 } from '@marwinto/shared/server-api';
 import type { V2Client } from './command-client.ts';
 
-/** Far shorter than any signature lasts. */
+/** Far shorter than the lifetime of any signature. */
 const LIFETIME_MS = 300_000;
 
 interface CachedAsset {

@@ -35,7 +35,7 @@ export interface PreorderCheckoutParams {
     input: PreorderCheckoutInput,
     options: { readonly idempotencyKey: string },
   ) => Promise<PreorderCheckoutResult>;
-  /** The server has refused for good: the next try is another attempt and needs another key. */
+  /** Called when the server has refused for good: the next try is another attempt and needs another key. */
   readonly onRejected?: () => void;
 }
 
@@ -58,7 +58,7 @@ export function toAcceptedPreorderSale(
   input: Pick<PreorderCheckoutInput, 'customerId' | 'paymentMethod' | 'remark'>,
 ): AcceptedPreorderSale {
   const { printSnapshot } = result;
-  // The sale stands, so a time that can't be read must not make it look failed.
+  // The sale is booked, so an unreadable time must not make it look failed.
   const billDate = toDate(printSnapshot.billDate) ?? new Date();
   const { pointsDiscountAmount } = printSnapshot;
   return {

@@ -5,8 +5,8 @@ export interface LinkedAbortController {
 }
 
 /**
- * Tells whether an answer still belongs to the user and shop that asked for it. Whoever changes them bumps the
- * generation first and aborts the requests after that, so that their failures are seen to be old.
+ * Tells whether an answer still belongs to the user and shop that asked for it. A change of these bumps the generation
+ * first and aborts the requests after that, so that their failures are seen to be old.
  */
 export interface AuthSessionGuard {
   readonly getGeneration: () => number;
@@ -63,7 +63,7 @@ export function createAuthSessionGuard(): AuthSessionGuard {
   };
 }
 
-/** The guard of whoever has none of its own. */
+/** The guard of clients that are given none of their own. */
 export const defaultAuthSessionGuard = createAuthSessionGuard();
 
 export const {
@@ -76,7 +76,7 @@ export const {
   abortActiveRequests: abortActiveAuthRequests,
 } = defaultAuthSessionGuard;
 
-/** One text for what the server says about the rights of a session; another text means that they have changed. */
+/** Sums up the rights of a session in one text: another text means that they have changed. */
 export function buildSessionPermissionsFingerprint({
   userLastModified,
   permissionsRevision,

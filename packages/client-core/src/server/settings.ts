@@ -17,7 +17,7 @@ interface AvailabilityOptions {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** An older server takes the change, says that it is saved, and drops these. */
+/** The flags that an older server drops, although it says that the change is saved. */
 const ECHOED_PRINT_FLAGS = [
   ['showCumulativeDebt', '服务器未保存累计欠款打印设置'],
   ['showRepurchaseMark', '服务器未保存补货标记打印设置'],

@@ -32,7 +32,7 @@ export interface AppSyncApiOptions {
   readonly getDeviceId?: () => string | undefined | Promise<string | undefined>;
 }
 
-/** The sync endpoints. What leaves and what arrives is checked against the contract of client and server. */
+/** The sync endpoints. Requests and answers are checked against the contract of client and server. */
 export class AppSyncApi {
   private readonly post: SyncPost;
   private readonly getDeviceId: AppSyncApiOptions['getDeviceId'];

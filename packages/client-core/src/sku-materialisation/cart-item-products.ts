@@ -45,7 +45,7 @@ function identifyBySkus(database: Database, tenantId: string, items: readonly Ca
   }));
 }
 
-/** Old rows name their product only by its row. */
+/** The product of a SKU. Old rows name it only by the id of its row. */
 function productIdOf(database: Database, sku: SkuRow): string | undefined {
   return sku.product_business_id || database.collection(Product).findRow(sku.product_id)?.business_id;
 }

@@ -17,7 +17,7 @@ export interface CartItem extends LinePackFields, ProductMeasureFields {
   readonly isNewProductDraft?: boolean | undefined;
   readonly specMode?: SpecMode | undefined;
   readonly skuState?: SkuState | undefined;
-  /** In base units, over all SKUs of the line. */
+  /** The quantity in base units, over all SKUs of the line. */
   readonly quantity: number;
   readonly unitPrice?: number | null | undefined;
   readonly linePricing?: CartLinePricing | undefined;

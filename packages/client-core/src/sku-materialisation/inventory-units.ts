@@ -18,8 +18,8 @@ export function assertInventoryProductQuantity(
 }
 
 /**
- * Gives the lines of a count or a transfer the unit of their product, and refuses quantities that it can't have. What
- * was counted as it is on the books passes: an old fraction of a piece must not hold up the whole count.
+ * Gives the lines of a count or a transfer the unit of their product, and refuses quantities that it can't have. A
+ * count that agrees with the books passes: an old fraction of a piece must not hold up the whole count.
  */
 export function bindInventoryQuantityUnits(
   database: Database,

@@ -45,7 +45,7 @@ export function resolveCartItemSubmitUnitPrice(
   return firstPriced(unitPriceFrom(unitPrice), resolveLineUnitPrice({ skuState, specMode, linePricing }));
 }
 
-/** Only counts and transfers may do without a price. */
+/** Throws when the price is missing. Only counts and transfers may do without one. */
 export function requirePricedMaterializedUnitPrice(
   item: CartItem,
   price: UnitPrice,

@@ -17,7 +17,7 @@ export type CartLineIntegrityError =
   | 'single_registration_not_allowed'
   | 'single_matrix_without_lock';
 
-/** Where a line's quantity comes from, and whether the line can be submitted as it is. */
+/** The source of a line's quantity, and whether the line can be submitted as it is. */
 export interface CartLineQuantityState {
   /** The line's own quantity, the cells of its matrix, or neither because they contradict each other. */
   readonly quantitySource: 'line' | 'matrix' | 'invalid';

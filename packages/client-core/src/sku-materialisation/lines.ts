@@ -25,7 +25,7 @@ import {
 
 /** One finished line of a document: some pieces of one SKU. */
 export interface MaterializedItem extends LinePackFields {
-  /** Of the line as it was entered, so that several can share it. */
+  /** The id of the line as it was entered, which several of these can share. */
   readonly id: string | undefined;
   readonly productCode: string | null | undefined;
   readonly customFields: LineCustomFields | undefined;
@@ -38,14 +38,14 @@ export interface MaterializedItem extends LinePackFields {
   readonly skuId: string;
   readonly skuBusinessId: string;
   readonly skuCode: string;
-  /** As the document shows it. */
+  /** The SKU as the document shows it. */
   readonly sku: string;
   readonly costPrice: number | null;
   readonly colorName: string;
   readonly sizeName: string;
-  /** In base units. */
+  /** The quantity in base units. */
   readonly quantity: number;
-  /** Per base unit. */
+  /** The price per base unit. */
   readonly unitPrice: number;
   readonly bookQuantitySnapshot: number | undefined;
   readonly inventory: number | undefined;

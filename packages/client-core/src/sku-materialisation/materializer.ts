@@ -50,14 +50,14 @@ export interface SkuMaterializationContext {
   readonly tx: DbTransaction;
   /** Products that the same write creates, by business id. */
   readonly preparedProducts?: ReadonlyMap<string, SkuOwner> | undefined;
-  /** Their SKUs, each under its `buildSkuMaterializationKey`. */
+  /** The SKUs of these products, each under its `buildSkuMaterializationKey`. */
   readonly preparedSkus?: ReadonlyMap<string, SkuRow> | undefined;
   readonly resolveCreateSkuPrices?: CreateSkuPriceResolver | undefined;
   readonly specAxisLabels?: SpecAxisLabelsInput;
 }
 
 export interface MaterializedSkus {
-  /** In the order of the lines; a line can give several. */
+  /** The finished lines in the order of the entered ones; an entered line can give several. */
   readonly items: readonly MaterializedItem[];
   readonly skusByBusinessId: ReadonlyMap<string, SkuRow>;
 }
@@ -111,7 +111,7 @@ export class SkuMaterializer {
     };
   }
 
-  /** The same in a write of its own. */
+  /** Like `ensureSkuEntities`, but in a write of its own. */
   async materializeSkuLines(params: MaterializeSkuLinesParams): Promise<MaterializedSkus> {
     const { database, offlineWrites } = this.dependencies;
     const { items, operatedBy, permissions, ...context } = params;
@@ -164,7 +164,7 @@ export class SkuMaterializer {
     for (const [key, sku] of created.skus) registry.set(key, sku);
   }
 
-  /** Answers what is left to create. */
+  /** Registers the SKUs that exist, and returns those that are left to create. */
   private registerKnownSkus(
     needed: ReadonlyMap<string, SkuCell>,
     registry: SkuRegistry,
@@ -225,7 +225,7 @@ function registerNamedSkus(
   );
 }
 
-/** Goods can be deleted at another till while they stand on a bill here. */
+/** Throws for a deleted SKU: goods can be deleted at another till while they stand on a bill here. */
 function assertNamedSkusAreLive(
   database: Database,
   tenantId: string,

@@ -37,7 +37,7 @@ export type CreateSkuPriceResolver = (
 export const OFFLINE_NEW_SKU_ERROR = '离线模式下不可新建 SKU，请只销售已有规格';
 const OFFLINE_NEW_ATTRIBUTE_ERROR = '离线模式下不可新建颜色/尺码，请只使用已有颜色尺码';
 
-/** What the lines need beyond the SKUs that they name themselves, each SKU once. */
+/** The SKUs that the lines need beyond those that they name themselves, each once. */
 export function collectNeededSkus(
   lines: readonly AnalyzedLine[],
   registry: SkuRegistry,

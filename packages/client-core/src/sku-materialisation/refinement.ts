@@ -16,7 +16,7 @@ import { latestByTenant, Product } from '../database/index.ts';
 import { queryInventoryBySkuBusinessIds } from '../reads/index.ts';
 import { fetchNamedSkus, type NamedSku } from './sku-names.ts';
 
-/** Where the quantities of a product by colour and size start from. */
+/** The colours, sizes and stock from which a product's quantities are entered. */
 export interface SkuRefinementBreakdown {
   readonly skuState: SkuState;
   /** The product's SKUs with their stock, none of them taken yet. */

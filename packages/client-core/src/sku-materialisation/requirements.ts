@@ -78,7 +78,7 @@ export function analyzeSkuMaterializationRequirement(
     : { kind: 'valid', requirement: requirementOf(item, breakdown, countsZeros(scene)) };
 }
 
-/** A count records what is gone, too. */
+/** Whether lines with a quantity of 0 count: a stock count records goods that are gone, too. */
 function countsZeros(scene: MaterializationScene): boolean {
   return sceneMaterialization[scene].minQuantity === 0;
 }

@@ -24,21 +24,21 @@ import {
   storedSpecNames,
 } from './sku-registry.ts';
 
-/** What a new SKU takes over from its product, as the product will be once the write is stored. */
+/** The fields that a new SKU takes over from its product, as the product will be once the write is stored. */
 export type SkuOwner = Pick<RowOf<Product>, 'id' | 'code' | 'cost_price' | 'retail_price' | 'is_pack_price'>;
 
 export interface SkuRequest extends SkuSpecNames {
   readonly productBusinessId: string;
   readonly costPrice?: MaybePrice;
-  /** Null leaves it open; without it, it follows from what the goods cost. */
+  /** Null leaves the price open. When absent, it follows from the cost of the goods. */
   readonly retailPrice?: MaybePrice;
-  /** Needed where the same write creates or changes the product. */
+  /** The product, needed where the same write creates or changes it. */
   readonly product?: SkuOwner | undefined;
 }
 
 export interface PreparedSkus {
   readonly ops: readonly Model[];
-  /** Found or new, each under its `buildSkuMaterializationKey`. */
+  /** The SKUs, found or new, each under its `buildSkuMaterializationKey`. */
   readonly skus: ReadonlyMap<string, SkuRow>;
 }
 
@@ -63,7 +63,7 @@ export class SkuCreationPipeline {
     return { ops: [...colors.ops, ...sizes.ops, ...ops], skus };
   }
 
-  /** For lines that only note a colour and a size. */
+  /** Prepares the colours and sizes of lines that only note them. */
   prepareAttributesOnly(tenantId: string, specs: readonly SkuSpecNames[]): Model[] {
     const names = specs.map(storedSpecNames);
     const colorNames = new Set(names.map(({ colorName }) => colorName));
@@ -76,7 +76,7 @@ export class SkuCreationPipeline {
     ];
   }
 
-  /** For a SKU that can't have its own colour. */
+  /** Prepares another colour for a SKU that can't have its own. */
   prepareColor(tenantId: string, name: string): { readonly ops: readonly Model[]; readonly colorId: string } {
     const { ops, rows } = this.prepareAttributes(Color, tenantId, [name]);
     return { ops, colorId: rows.get(name)?.id ?? '' };
@@ -168,7 +168,7 @@ export class SkuCreationPipeline {
   }
 }
 
-/** What the write under way creates: no query finds it yet, and it must not be created twice. */
+/** The rows that the write under way creates: no query finds them yet, and they must not be created twice. */
 function rowsInPreparation<M extends Model>(database: Database, model: ModelClass<M>): RowOf<M>[] {
   return [...database.uncommitted].flatMap((row) =>
     row instanceof model && row.preparedState === 'create' ? [row.raw as RowOf<M>] : [],

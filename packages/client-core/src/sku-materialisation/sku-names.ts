@@ -24,8 +24,8 @@ export function fetchNamedSkus(
 }
 
 /**
- * The same SKUs by product, colour and size. Names decide, not ids: when two devices have created the same colour,
- * both are the SKU's. One whose colour or size was deleted comes last: it must not stand in for the default one.
+ * The SKUs by product, colour and size. Names decide, not ids: when two devices have created the same colour, both are
+ * the SKU's. One whose colour or size was deleted comes last: it must not stand in for the default one.
  */
 export function fetchSkusByMaterializationKey(
   database: Database,

@@ -3,7 +3,7 @@ import { attributeNameOr } from '@marwinto/shared/product-identity';
 import { CODE_SEPARATOR, DEFAULT_SKU_IDENTIFIERS, type SkuSpecNames } from '@marwinto/shared/sku';
 import type { ProductSku } from '../database/index.ts';
 
-/** Stored, or prepared by the write that is under way. */
+/** A SKU that is stored, or prepared by the write that is under way. */
 export type SkuRow = RowOf<ProductSku>;
 
 /**

@@ -13,7 +13,7 @@ import {
 
 export const DEFAULT_RECONNECT_DELAYS_MS: readonly number[] = [1_000, 2_000, 5_000, 15_000, 30_000];
 const LONGEST_DELAY_MS = 30_000;
-/** A server has a few things to say in a minute. One that never stops talking would keep the till busy. */
+/** A server sends a few messages in a minute. A flood of them would keep the till busy. */
 const MOST_MESSAGES_A_SECOND = 100;
 const MOST_CHARACTERS = 10_000;
 const JITTER = 0.2;
@@ -38,7 +38,7 @@ export interface SyncHintWsClientOptions {
   readonly onAuthError?: (code: string, message: string) => void;
   readonly WebSocketImpl?: new (url: string) => Socket;
   readonly heartbeatIntervalMs?: number;
-  /** 0 waits for ever. */
+  /** With 0 the client waits for ever. */
   readonly heartbeatTimeoutMs?: number;
   /** 0 delivers each hint at once. */
   readonly hintCoalesceMs?: number;
@@ -46,7 +46,7 @@ export interface SyncHintWsClientOptions {
   readonly random?: () => number;
 }
 
-/** Keeps a line to the server's notification socket, and tells that the tenant's data have changed elsewhere. */
+/** Keeps a connection to the server's notification socket, and tells when the tenant's data have changed elsewhere. */
 export class SyncHintWsClient {
   private readonly options;
   private socket: Socket | undefined;
@@ -86,7 +86,7 @@ export class SyncHintWsClient {
     this.startAfresh();
   }
 
-  /** For credentials that have changed. */
+  /** Connects anew with changed credentials. */
   updateAuth(): void {
     if (!this.started) return;
     this.reconnectAttempt = 0;
@@ -116,7 +116,7 @@ export class SyncHintWsClient {
       return;
     }
     this.socket = socket;
-    // What an earlier socket still has to say concerns nobody.
+    // Late events of an earlier socket are ignored.
     const whileCurrent =
       <Event>(handle: (event: Event) => void) =>
       (event: Event) => {
@@ -217,7 +217,7 @@ export class SyncHintWsClient {
     return ++this.second.messages > MOST_MESSAGES_A_SECOND;
   }
 
-  /** What else has arrived is dropped unread. */
+  /** Closes the connection. Messages that have arrived already are dropped unread. */
   private hangUp(): void {
     this.clearTimers();
     this.teardownSocket();
@@ -238,7 +238,7 @@ export class SyncHintWsClient {
     socket?.close(1000, 'Client closing');
   }
 
-  /** The tills of a shop lose the server together: they must not all come back in the same moment. */
+  /** The tills of a shop lose the server together: a random delay keeps them from all coming back at the same moment. */
   private scheduleReconnect(): void {
     const { reconnectDelaysMs, random, getAuth } = this.options;
     if (!this.started || this.reconnectTimer || !getAuth()) return;
@@ -284,7 +284,7 @@ function readMessage(data: unknown): SyncHintServerMessage | undefined {
   try {
     return syncHintWsServerMessageSchema.parse(JSON.parse(data));
   } catch {
-    // An unknown message costs nothing but itself.
+    // An unreadable message is ignored, and the connection stays.
     return undefined;
   }
 }

@@ -12,12 +12,12 @@ export interface PostLoginSyncProgress {
 
 /** Remembers that the local data may not yet be those of the account that has just signed in. */
 export interface PostLoginSyncGate {
-  /** Answers how to stop listening. */
+  /** Returns the function that ends the subscription. */
   readonly subscribe: (listener: StateListener) => () => void;
   readonly markPending: () => void;
   readonly clearPending: () => void;
   readonly isPending: () => boolean;
-  /** Another number after each marking. Whoever writes reads it when he begins. */
+  /** Changes with each marking. A write reads it when it begins, and passes it to `canWrite`. */
   readonly generation: () => number;
   readonly canWrite: (startedAt: number) => boolean;
   readonly releaseIfIdle: (progress: PostLoginSyncProgress) => void;

@@ -31,7 +31,7 @@ describe('the sync scheduler', () => {
       canRun: () => true,
       runSync: async () => {
         runs += 1;
-        // Each of the next steps once, so that one of them is the last of the run.
+        // Schedules once after each of the next steps, so that one of them is the last of the run.
         const steps = runs;
         if (runs > 8) return;
         void (async () => {

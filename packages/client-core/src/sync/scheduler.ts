@@ -30,7 +30,7 @@ export function createCoalescingSyncScheduler({ canRun, runSync }: SyncScheduler
         if (!pendingRerun) return;
       }
     } finally {
-      // In the step of the last look at `pendingRerun`: a later request starts a run of its own.
+      // Cleared right after the last look at `pendingRerun`, so that a later request starts a run of its own.
       pendingRerun = false;
       activeRun = undefined;
     }

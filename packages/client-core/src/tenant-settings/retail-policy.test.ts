@@ -19,7 +19,7 @@ const unconfirmed = '经营模式待确认，请联网同步后再试';
 const key = (tenantId: string) => `marwinto.retailSettlement.v1.${tenantId}`;
 const formerKey = (tenantId: string) => `desktop.retailSettlement.${tenantId}`;
 
-// What one test confirms must not serve another: the state lives as long as the program.
+// Each test has a tenant of its own, because confirmed settings live as long as the program.
 let tenant = '';
 beforeEach(() => {
   tenant = generateId();

@@ -11,7 +11,7 @@ import { ValidationError } from '../database/index.ts';
 
 interface Confirmed<Settings> {
   readonly settings: Settings;
-  /** Not while a change of the settings was under way when the program last ended. */
+  /** False when the program last ended during a change of the settings. */
   readonly isConfirmed: boolean;
 }
 
@@ -42,13 +42,13 @@ class ConfirmedSettings<Settings extends { readonly enabled: boolean }> {
     const settings = this.normalize({ ...given });
     const key = this.keyPrefix + tenantId;
     const text = JSON.stringify({ status: 'confirmed', ...settings });
-    // Every keystroke of a search confirms them again, and a write waits for the disk.
+    // Every keystroke of a search confirms the settings again, and a write waits for the disk.
     if (storage.getLocal(key) !== text) storage.setLocal(key, text);
     this.byTenant.set(tenantId, { settings, isConfirmed: true });
     return true;
   }
 
-  /** Loads what an earlier run has stored. What can't be read is left for the server to confirm. */
+  /** Loads the settings that an earlier run has stored. Unreadable ones are left for the server to confirm. */
   hydrate(database: Database, tenantId: string): Settings | undefined {
     if (!tenantId) return undefined;
     const { storage } = database;
@@ -76,7 +76,7 @@ function parseRecord(json: string | null | undefined): Readonly<Record<string, u
     const record: unknown = JSON.parse(json);
     return isRecord(record) ? record : undefined;
   } catch {
-    // Without it the settings only wait for the next confirmation.
+    // Unreadable settings only wait for the next confirmation.
     return undefined;
   }
 }
@@ -113,7 +113,7 @@ export function hydrateRetailSettlementFromDatabase(
   return settlement.hydrate(database, tenantId);
 }
 
-/** Nothing until the server has confirmed how the tenant settles. */
+/** Undefined until the server has confirmed how the tenant settles. */
 export function findConfirmedRetailSettlement(tenantId: string): RetailSettlementSettings | undefined {
   const confirmed = settlement.find(tenantId);
   return confirmed?.isConfirmed ? confirmed.settings : undefined;
@@ -149,7 +149,7 @@ export function hydrateRetailPointsFromDatabase(
   return points.hydrate(database, tenantId);
 }
 
-/** Nothing until the server has confirmed the tenant's points rules. */
+/** Undefined until the server has confirmed the tenant's points rules. */
 export function findConfirmedRetailPoints(tenantId: string): RetailPointsSettings | undefined {
   const confirmed = points.find(tenantId);
   return confirmed?.isConfirmed ? confirmed.settings : undefined;

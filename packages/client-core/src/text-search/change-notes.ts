@@ -22,7 +22,7 @@ export class ChangeNotes {
   private resetCount = -1;
   private dataVersion = -1;
 
-  /** The name and what is watched go into SQL as they stand. */
+  /** The names of the notes, tables and columns go into SQL as they stand. */
   constructor(database: Database, name: string, watched: readonly WatchedTable[]) {
     this.database = database;
     this.name = name;
@@ -32,7 +32,7 @@ export class ChangeNotes {
     ];
   }
 
-  /** What was noted since the last call; null on the first one and after a reset, when anything may have changed. */
+  /** The values noted since the last call; null on the first one and after a reset, when anything may have changed. */
   take(): readonly string[] | null {
     const { storage, resetCount } = this.database;
     if (storage.isReadOnly) return this.isUnchanged() ? [] : null;
@@ -58,7 +58,7 @@ function triggersOf(name: string, { table, noted, columns, newRows }: WatchedTab
   const trigger = (event: string, rows: readonly string[], when = '') => {
     // Without `or ignore`: the statement that fires a trigger decides over conflicts inside it.
     const notes = rows.map((row) => {
-      // As text also a number is looked up by the key of the notes.
+      // As a text, a number is also looked up by the key of the notes.
       const id = `cast(${row}.${noted} as text)`;
       return `insert into ${name} select ${id} where ${id} is not null and ${id} not in (select id from ${name});`;
     });

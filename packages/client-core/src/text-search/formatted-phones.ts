@@ -4,13 +4,13 @@ import { type PartnerEntity, PHONE_COLUMNS } from './partner-sql.ts';
 
 type PhoneRow = { readonly id: string } & Readonly<Record<string, string | null>>;
 
-/** Holds for whose phone it is, also where that was stored as it was typed. */
+/** Matches the partners with this phone, even if it was stored as it was typed. */
 export function hasPhone(database: Database, tenantId: string, entity: PartnerEntity, phone: string) {
   const others = findByFormattedPhone(database, tenantId, entity, ['phone'], (number) => number === phone);
   return or(eq('phone', phone), oneOf('id', others));
 }
 
-/** The ids of whose phone was stored with dashes or a country code, and is a number that is meant. */
+/** The partners whose phone was stored with dashes or a country code, and is one of the numbers that are meant. */
 function findByFormattedPhone(
   database: Database,
   tenantId: string,
@@ -27,7 +27,7 @@ function findByFormattedPhone(
     .map(({ id }) => id);
 }
 
-/** Whom a keyword finds by a part of the number that was stored so. */
+/** The partners whom a keyword finds by a part of a number that was stored with dashes or a country code. */
 export function findByPartOfFormattedPhone(
   database: Database,
   tenantId: string,

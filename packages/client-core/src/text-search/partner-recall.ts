@@ -36,8 +36,8 @@ export interface PartnerKeywordOptions {
 }
 
 /**
- * Who a keyword may mean: literal hits, or else names that sound the same, or else names with all its characters.
- * Nobody else is offered: whoever is on the list may be taken with the next key, and pay for a stranger.
+ * The partners whom a keyword may mean: literal hits, or else names that sound the same, or else names with all its
+ * characters. Nobody else is offered: a partner on the list may be taken with the next key, and pay for a stranger.
  */
 export function searchPartnersByKeyword(
   database: Database,
@@ -77,7 +77,7 @@ function fieldOptions(allowPhoneSearch = true) {
   return allowPhoneSearch ? {} : { excludeFields: PHONE_EXCLUDED_FIELDS };
 }
 
-/** In the entity's default order. */
+/** Reads partners in their default order. */
 function readPartners(
   database: Database,
   tenantId: string,
@@ -112,7 +112,7 @@ function fetchSoundalikes(
     .slice(0, limit);
 }
 
-/** 刘 begins like 李, and 李四 is not 李四2. */
+/** Compares whole syllables, since 刘 begins like 李, and all other characters, since 李四 is not 李四2. */
 function soundTestOf(keyword: string): (partner: PartnerRecord) => boolean {
   const chinese = normalizeCjkSearchKeyword(keyword);
   if (chinese === '') return () => true;
@@ -127,7 +127,7 @@ function charactersOf(keyword: string): readonly string[] {
   return [...new Set(keyword.replace(/\s/g, ''))];
 }
 
-/** Wherever they stand in the name. */
+/** Finds names with all characters of the keyword, wherever they stand. */
 export function fetchCjkTier3Partners(
   database: Database,
   tenantId: string,
@@ -148,7 +148,7 @@ export interface PartnerRecallRequest {
   readonly inputSource?: string | undefined;
 }
 
-/** Adds to the literal hits, or puts in their place when there are none, who is meant by the sound of the keyword. */
+/** Adds the partners whom the sound of the keyword means to the literal hits, or puts them in place of none. */
 export function recallPartnersForKeyword(
   database: Database,
   { entity, tenantId, keyword, inputSource }: PartnerRecallRequest,

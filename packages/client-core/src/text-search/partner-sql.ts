@@ -8,7 +8,7 @@ import {
 } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 
-/** The lists of customers and suppliers with what they owe or are owed, read by the database alone. */
+/** The lists of customers and suppliers with their balances, read by the database alone. */
 
 export type PartnerEntity = 'customers' | 'suppliers';
 /** `dbDefault`: the newest first, while the balances are not ready. */
@@ -34,9 +34,9 @@ export interface PartnerListFilterOptions {
   readonly tenantId: string;
   readonly shopId: string;
   readonly keyword?: string | undefined;
-  /** The ids of whom the keyword means where its letters don't tell. */
+  /** The ids of partners whom the keyword means although its letters don't tell. */
   readonly meant?: readonly string[] | undefined;
-  /** The ids of whom it finds by a number that was stored with dashes or the like. */
+  /** The ids of partners whom the keyword finds by a number that was stored with dashes or the like. */
   readonly numbered?: readonly string[] | undefined;
   /** Names of customer tags, of which a customer needs one. */
   readonly tags?: readonly string[] | undefined;
@@ -48,7 +48,7 @@ export interface PartnerListPageOptions extends PartnerListFilterOptions {
   readonly limit: number;
   readonly sortMode: PartnerListSortMode;
   readonly pinDefaultCustomer?: boolean | undefined;
-  /** The ids of whom comes before all others. */
+  /** The ids of partners who come before all others. */
   readonly leading?: readonly string[] | undefined;
 }
 
@@ -57,7 +57,7 @@ export interface PartnerListStatement {
   readonly params: readonly (string | number)[];
 }
 
-/** None for a keyword that no pattern can hold. */
+/** Undefined for a keyword that no pattern can hold. */
 export function buildPartnerListPageSql(options: PartnerListPageOptions): PartnerListStatement | undefined {
   const { entity, limit, offset, sortMode, pinDefaultCustomer = false, leading } = options;
   if (limit <= 0) throw new Error('buildPartnerListPageSql: limit must be positive');

@@ -12,9 +12,9 @@ import {
 /** How the typed text becomes conditions of the local database, the same way for everything that can be searched. */
 export interface SearchEntityConfig {
   readonly tableName: string;
-  /** The first one is what users know the row by. */
+  /** The text columns; the first one is what users know the row by. */
   readonly textFields: readonly string[];
-  /** Those that may hold a placeholder, which nobody means. */
+  /** The phone columns, which may hold a placeholder that no search means. */
   readonly phoneFields?: readonly string[];
   /** Holds the row's pinyin. */
   readonly pinyinFallbackField?: string;
@@ -105,7 +105,7 @@ export const PinyinService = {
   generate: (text: string) => ({ full: deriveFullPinyin(text), initials: derivePinyinInitials(text) }),
   getInitials: derivePinyinInitials,
   getFirstLetters: derivePinyinFirstLetters,
-  /** Whether somebody who types only the first letters of the syllables means this text. */
+  /** Whether a user who types only the first letters of the syllables means this text. */
   matchInitials(text: string, query: string): boolean {
     if (text === '' || query === '') return false;
     return [derivePinyinFirstLetters(text), derivePinyinInitials(text)].some((letters) =>

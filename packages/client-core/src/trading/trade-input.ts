@@ -49,7 +49,7 @@ export function mapOrderItemToV2Input(item: ResolvedTradeLine): TradeLine {
 export interface SaleTradeParams {
   readonly customerId: string;
   readonly clientRequestId?: MaybeText;
-  /** The calendar day, where it isn't today. */
+  /** The calendar day of the trade, when it isn't today. */
   readonly businessDate?: MaybeText;
   readonly discountAmount?: number | null | undefined;
   readonly paidAmount?: number | null | undefined;

@@ -4,11 +4,11 @@ import type { CashierScope, OnlineTradeCommandClient } from './online-trade.ts';
 
 interface PaidDocument {
   readonly paymentMethod?: string | null | undefined;
-  /** It gives, takes or takes back points. */
+  /** The document gives, takes or takes back points. */
   readonly hasPointsActivity?: boolean | undefined;
 }
 
-/** What is about to be written, and what decides who writes it. */
+/** A planned write, with the facts that decide whether this device or the server does it. */
 export type DomainWriteSpec =
   | (PaidDocument & {
       readonly kind: 'sale';
@@ -20,7 +20,7 @@ export type DomainWriteSpec =
       readonly kind: 'exchange';
       /** The tenant settles all trades in full at the counter. */
       readonly retail?: boolean | undefined;
-      /** It refunds a sale that was settled so. */
+      /** The exchange refunds a sale that was settled in full at the counter. */
       readonly historicalRefund?: boolean | undefined;
     })
   | { readonly kind: 'top-up' | 'linked-receipt'; readonly retail?: boolean | undefined }
@@ -72,7 +72,7 @@ function movesCustomerAssets({ paymentMethod, hasPointsActivity }: PaidDocument)
   return paymentMethod === STORED_VALUE_METHOD || !!hasPointsActivity;
 }
 
-/** Gives the local writer, unless the trade is the server's, or the server may still carry out it or another on its bill. */
+/** Gives the local writer. Throws when the trade is the server's, or when another one on the bill is still open. */
 export async function resolveDomainTransactionWriter({
   spec,
   scope,

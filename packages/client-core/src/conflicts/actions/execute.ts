@@ -27,7 +27,7 @@ import {
   rollbackRejectedProductUpdateMutation,
 } from './rejections.ts';
 
-/** Settles the whole intent, or throws. A clean-up answers its own outcome. */
+/** Settles the whole intent, or throws. A clean-up returns its own outcome. */
 type Action = (
   database: Database,
   intent: PendingIntent,
@@ -51,7 +51,7 @@ const ACTIONS: Readonly<Record<IntentAction, Action>> = {
   rollbackRejectedProductUpdate: rollbackRejectedProductUpdateMutation,
 };
 
-/** Decides an intent and does what was decided. A failure is an outcome too, and never thrown. */
+/** Decides how to settle an intent, and does so. A failure is returned as an outcome, never thrown. */
 export async function executeIntentAction(
   database: Database,
   intent: PendingIntent,

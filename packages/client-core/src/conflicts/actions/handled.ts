@@ -5,7 +5,7 @@ import { handledIdsOf } from '../orders/cases/index.ts';
 /** An action that could not finish. What it has written stays; the local side is given up instead. */
 export class ActionFailure extends Error {
   override readonly name = 'ActionFailure';
-  /** For the audit. */
+  /** The reason in a word, for the audit. */
   readonly reason: string;
   readonly errors: readonly string[];
 
@@ -16,7 +16,7 @@ export class ActionFailure extends Error {
   }
 }
 
-/** What a resolver says of the conflicts that it was given. */
+/** The result of a resolver for the conflicts that it was given. */
 export interface ResolverReport {
   readonly errors: readonly string[];
   readonly handledIds: readonly string[];

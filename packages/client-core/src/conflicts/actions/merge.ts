@@ -26,7 +26,7 @@ export async function mergeLwwTwins(
   if (phase === 'push') await settleSurvivingTwins(database, merges);
 }
 
-/** A known row that took a value which another has would be refused again and again. */
+/** Gives up the changes of known rows that took another row's unique value: they would be refused again and again. */
 async function settleSurvivingTwins(
   database: Database,
   merges: readonly UniqueConstraintMerge[],

@@ -106,7 +106,7 @@ export async function renumberMoney(database: Database, intent: PendingIntent): 
   if (money) await renumberUnsyncedMoney(database, money.table, money.id);
 }
 
-/** For each conflict the first road that is open to it, and the roads in this order. */
+/** The ways to settle a conflict, in the order in which they run. The first one that takes a conflict settles it. */
 const COMPOSITE_STEPS: readonly {
   readonly takes: (database: Database, conflict: SyncConflict) => boolean;
   readonly resolve: Resolve;

@@ -60,12 +60,12 @@ function isOpeningBalanceAdjustment({ code, localRecord }: RejectedMutation): bo
   );
 }
 
-/** Nothing is lost when the server has the adjustment in another form. */
+/** The notices of adjustments that are lost. None is lost when the server has it in another form. */
 function noticesOfAdjustment(
   database: Database,
   { table, recordId, localRecord, serverRecord, message }: RejectedMutation,
 ): NewSyncNotice[] {
-  // The log that says why goes with the adjustment, and takes it along.
+  // The log that gives the reason of an adjustment takes it along when it is refused.
   const flowId = table === 'operation_logs' ? String(localRecord?.resourceId) : recordId;
   const flow = database.collection(PartnerArFlow).findRow(flowId);
   return flow && !serverRecord ? [noticeOfAdjustment(database, flow, message)] : [];
@@ -82,7 +82,7 @@ export async function restoreRejectedDeleteMutation(
       'rejected delete intent did not include delete mutations',
     );
   }
-  // A deletion has also freed the name or number of the row, which only the server's copy still has.
+  // Only the server's copy still has the name or number that a deletion has cleared.
   const { copied = [], bare = [] } = Object.groupBy(rejections, ({ serverRecord }) =>
     serverRecord ? 'copied' : 'bare',
   );
@@ -106,7 +106,7 @@ export async function restoreRejectedUpdateMutation(
 ): Promise<IntentOutcome | undefined> {
   const rejections = rejectionsOf(intent, 'update');
   if (isOrderIntentKind(intent.kind)) {
-    // What was to replace a refused version of a document goes with it, as a void does with all that it had moved.
+    // Later versions of the document are given up with the refused one, and a void with all that it had moved.
     const outcome = await applyScopedServerWins(database, intent, FATAL_SCOPED_SERVER_WINS);
     await restoreRejectedUpdatesFromServer(database, rejections.map(snapshotOf));
     return outcome;

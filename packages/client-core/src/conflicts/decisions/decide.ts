@@ -29,7 +29,7 @@ export type IntentAction =
 export type CleanupRung = 'L2' | 'L3' | 'L4';
 
 export interface IntentDecision {
-  /** What becomes of the work that was done here. */
+  /** The fate of the work that was done here. */
   readonly fate:
     | 'fatalCleanup'
     | 'acceptServer'
@@ -38,7 +38,7 @@ export interface IntentDecision {
     | 'idempotentAccept';
   readonly action: IntentAction;
   readonly reason: string;
-  /** How early the work may be given up. */
+  /** The earliest step of a clean-up at which the work may be given up. */
   readonly earliestCleanupRung: CleanupRung;
 }
 
@@ -49,7 +49,7 @@ const decision = (
   earliestCleanupRung: CleanupRung,
 ): IntentDecision => ({ fate, action, reason, earliestCleanupRung });
 
-/** In this order. */
+/** The first rule that applies decides. */
 const ORDER_DECISION_RULES: readonly {
   readonly applies: (intent: PendingIntent) => boolean;
   readonly decision: IntentDecision;
@@ -101,7 +101,7 @@ export function decideIntent(intent: PendingIntent): IntentDecision {
   if (intent.conflictKeys.length === 0) {
     return decision('fatalCleanup', 'cleanupFatalIntent', 'missing_conflict_keys', 'L2');
   }
-  // Whatever else was said of the document was said of another one with its number.
+  // Other conflicts of the document may be about the server's one with the same number, so these rules come first.
   const rule = ORDER_DECISION_RULES.find(({ applies }) => applies(intent));
   if (rule) return rule.decision;
   if (isRejectedMutationIntent(intent)) return decideRejectedMutation(intent);

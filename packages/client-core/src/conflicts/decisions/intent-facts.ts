@@ -3,7 +3,7 @@ import type { RejectedMutation, SyncConflict } from '@marwinto/shared/sync';
 import { isOrderIntentKind, type PendingIntent } from '../intents/index.ts';
 import { isMoneyTable, isOrderTable, type MoneyTable } from '../orders/aggregate/index.ts';
 
-/** What a new number can answer. */
+/** The types of conflicts that a new number can settle. */
 const ORDER_RENUMBER_ATTEMPT_TYPES: ReadonlySet<SyncConflict['type']> = new Set([
   'init_conflict',
   'sequence_conflict',

@@ -21,7 +21,7 @@ const PASSES: readonly CleanupPass[] = [
   { takes: isUnhandled, options: FATAL_SCOPED_SERVER_WINS },
 ];
 
-/** Gives up the local side of what the actions could not settle, one aggregate at a time. Answers what is left even so. */
+/** Gives up the local side of what the actions could not settle, by aggregates. Returns the conflicts that remain. */
 export async function runConflictEscalationLadder(
   database: Database,
   intents: readonly PendingIntent[],

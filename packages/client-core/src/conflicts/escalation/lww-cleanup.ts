@@ -8,7 +8,7 @@ import { documentsToRollBack, ownerOfRow, planDestruction } from './row-owner.ts
 
 type LwwScope = Extract<DirtyScope, { readonly kind: 'lww' }>;
 
-/** Gives up one row, or the documents that it is a part of. Answers whether it was gone already. */
+/** Gives up one row, or the documents that it is a part of. Tells whether it was gone already. */
 export async function cleanUpLwwRow(
   database: Database,
   { conflicts }: PendingIntent,
@@ -30,7 +30,7 @@ export async function cleanUpLwwRow(
   }
   switch (row.raw._status) {
     case 'synced':
-      // The server has it.
+      // The server has the row as it is here, so there is nothing to give up.
       return {};
     case 'updated': {
       const snapshot = findServerSnapshotForLwwIntent(conflicts, table, localId);

@@ -3,13 +3,13 @@ import type { PendingIntent } from '../intents/index.ts';
 export type CleanupStatus =
   'none' | 'fatalCleanupApplied' | 'fatalCleanupFailed' | 'blockingCleanupApplied' | 'blockingCleanupFailed';
 
-/** What became of one intent. */
+/** The result of settling one intent. */
 export interface IntentOutcome {
   readonly status: 'handled' | 'retryableFailure' | 'cleanupApplied' | 'cleanupFailed';
-  /** None after a failure. */
+  /** The keys of the settled conflicts; none after a failure. */
   readonly handledConflictKeys: readonly string[];
   readonly errors: readonly string[];
-  /** What was decided and done, for whoever looks into it later. */
+  /** The decisions and their results, for later investigations. */
   readonly audit: readonly Readonly<Record<string, unknown>>[];
   readonly resolutionPass?: 'intentCleanup';
   readonly cleanupStatus?: CleanupStatus;
@@ -17,7 +17,7 @@ export interface IntentOutcome {
 
 /** How the local side of an intent is given up. */
 export interface ScopedServerWinsOptions {
-  /** A short word for the archive. */
+  /** A short reason for the archive. */
   readonly rollbackReason: string;
   readonly cleanupStatusApplied: CleanupStatus;
   readonly cleanupStatusFailed: CleanupStatus;

@@ -39,7 +39,7 @@ export function ownerOfRow(database: Database, row: Model): Model {
   return created.find((document) => document.raw.reference_type === raw.reference_type) ?? created[0] ?? row;
 }
 
-/** None for a row that can go alone. */
+/** The documents that have to go with the row; none when it can go alone. */
 export function documentsToRollBack(database: Database, row: Model): OrderAggregateKey[] {
   const { name: table } = row.collection.table;
   const isFinance = FINANCE_TABLES.has(table);
@@ -55,7 +55,7 @@ export function documentsToRollBack(database: Database, row: Model): OrderAggreg
   return standsAlone ? [] : keys;
 }
 
-/** Of a new row, with all that would be wrong without it. */
+/** Destroys a new row with all rows that would be wrong without it. */
 export function planDestruction(database: Database, row: Model): DbMutationPlan {
   const allocations = row instanceof SettlementAllocation ? [row.raw] : [];
   const lost = [row, ...collectRowsOfMoney(database, row), ...collectOpeningBalance(database, row)];
@@ -66,7 +66,7 @@ export function planDestruction(database: Database, row: Model): DbMutationPlan 
   return mergeLinkedTargetRollbacksForPlan(database, plan);
 }
 
-/** What a partner owed before the books, whom the server doesn't take: nobody owes it. */
+/** The opening balance of a partner whom the server refuses: without him nobody owes it. */
 function collectOpeningBalance(database: Database, { id, raw }: Model): Model[] {
   const flows = fetchUnsyncedRecords(database, 'partner_ar_flows', 'partner_id', id, String(raw.tenant_id));
   return flows.filter(isOpeningFlow);

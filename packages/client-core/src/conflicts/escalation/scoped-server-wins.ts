@@ -11,7 +11,7 @@ import {
   type ScopedServerWinsOptions,
 } from './outcome.ts';
 
-/** One after another: what is given up for one may settle the next. */
+/** Goes through the intents one after another, because giving up one may settle the next. */
 export async function applyScopedServerWinsForIntents(
   database: Database,
   intents: readonly PendingIntent[],
@@ -73,7 +73,7 @@ function readEntityKey({ conflicts: [first], dirtyScope }: PendingIntent): SyncE
     : { field: 'bill_no', value: dirtyScope.billNo };
 }
 
-/** What the server says to the user. */
+/** The server's message for the user. */
 export function serverMessageOf(conflicts: readonly SyncConflict[]): string | undefined {
   return conflicts
     .map((conflict) => ('message' in conflict ? conflict.message : undefined))

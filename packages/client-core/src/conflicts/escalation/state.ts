@@ -3,12 +3,12 @@ import { buildConflictKey } from '../../sync/index.ts';
 import type { PendingIntent } from '../intents/index.ts';
 import type { IntentOutcome } from './outcome.ts';
 
-/** What one resolution has reached so far. Conflicts that are handled stay so. */
+/** The progress of one resolution. Conflicts that are handled stay so. */
 export class ConflictResolutionState {
   readonly outcomes: IntentOutcome[] = [];
   readonly handledConflictKeys = new Set<string>();
   readonly passErrors: string[] = [];
-  /** Of the actions alone: cleaning up afterwards doesn't change them. */
+  /** The outcomes of the actions alone: a clean-up afterwards doesn't change them. */
   readonly outcomesByAggregateKey = new Map<string, IntentOutcome>();
 
   recordIntentOutcome({ aggregateKey }: PendingIntent, outcome: IntentOutcome): void {

@@ -11,15 +11,15 @@ import {
 import { noticesOfPlan } from './notices.ts';
 
 export interface GivingUp {
-  /** A short word for the archive. */
+  /** A short reason for the archive. */
   readonly reason: string;
-  /** What the server says, for the user to read. */
+  /** The server's message, for the user to read. */
   readonly message?: string | undefined;
 }
 
 /**
- * Applies a plan that gives up local work: the server keeps a copy first, and the user is told. The counter
- * goes on selling during the upload, so the plan is made anew before it is applied, and nothing goes that wasn't kept.
+ * Applies a plan that gives up local work: the server keeps a copy first, and the user is told. The counter goes on
+ * selling during the upload, so the plan is made anew before it is applied, and only rows that were kept are given up.
  */
 export async function giveUpLocalWork(
   database: Database,

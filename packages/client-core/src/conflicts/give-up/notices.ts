@@ -20,7 +20,7 @@ const SERVER_WINS = '与服务器上的数据冲突，本机未上传的修改�
 
 const PRODUCT_PARTS: ReadonlySet<string> = new Set(PRODUCT_AGGREGATE_CHILD_TABLE_LIST);
 
-/** One for each bill or record whose local changes a plan takes back. */
+/** The notices of a plan, one for each bill or record whose local changes it takes back. */
 export function noticesOfPlan(
   { destroyRecords, syncStatusRestores = [] }: DbMutationPlan,
   message = SERVER_WINS,
@@ -39,7 +39,7 @@ export function noticesOfPlan(
   return [...byLabel.values()].toReversed();
 }
 
-/** Money that pays a bill no longer stays on its payer's account. */
+/** The notice of money that no longer pays a bill, and stays on its payer's account. */
 export function noticeOfFreedMoney(
   database: Database,
   allocation: Readonly<AnyRow>,
@@ -48,7 +48,7 @@ export function noticeOfFreedMoney(
 ): NewSyncNotice {
   const [table, billNo] = [String(allocation.order_table), String(allocation.order_bill_no)];
   const row = ['settlement_allocations', allocation] as const;
-  // A reason that names the money says where it has gone, or whose it is.
+  // A reason that names the money says already where it has gone, or whose it is.
   if (reason.includes(String(allocation.source_bill_no))) return noticeOfRow(...row, reason, archiveId);
   const key = { tenantId: String(allocation.tenant_id), billNo };
   const bill = isSettledTable(table) ? findLatestSettledDocument(database, table, key)?.raw : undefined;
@@ -59,7 +59,7 @@ export function noticeOfFreedMoney(
   return noticeOfRow(...row, `${reason}，${kept}`, archiveId);
 }
 
-/** As the user knows the row: a price, a pack or an opening stock is one of a product, an opening balance one of a partner. */
+/** The notice of a row by a name that users know: its product's for a price or stock, its partner's for a balance. */
 export function noticeOfRecord(record: Model, reason: string, archiveId?: string): NewSyncNotice {
   const { collection, raw } = record;
   if (isOpeningBalance(record)) {
@@ -93,12 +93,12 @@ function isAllocation({ collection }: Model): boolean {
   return collection.table.name === 'settlement_allocations';
 }
 
-/** What was paid with money that is void counts no longer, whether or not a row says so: nobody loses anything by it. */
+/** Whether the row takes an allocation back. Its loss harms nobody: allocations of void money don't count in any case. */
 function isReleaseOfMoney(record: Model): boolean {
   return isAllocation(record) && record.raw.action !== 'allocate';
 }
 
-/** Lines, movements and flows are lost with something that has a name. */
+/** Whether the user knows the row by a name. Lines, movements and flows are lost with a document that has one. */
 function isKnownToUser({ collection: { table }, raw }: Model): boolean {
   if (isMoneyTable(table.name)) return !ownOrderKey(raw, table.name);
   if (isDocumentEventSourcedHeaderTable(table.name)) return true;

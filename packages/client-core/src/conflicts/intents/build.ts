@@ -26,7 +26,7 @@ type Intents = ReadonlyMap<string, PendingIntent>;
 /** Gathers the conflicts that have to be decided together. */
 export function buildPendingIntents(database: Database, conflicts: readonly SyncConflict[]): PendingIntent[] {
   const intents = new Map<string, PendingIntent>();
-  // A refused allocation goes with its document, which has to be known by then.
+  // Refused allocations come last: they go with their document, which has to be known by then.
   const isLate = (conflict: SyncConflict) => isSourceCapAllocationRejectedConflict(conflict);
   const ordered = [...conflicts.filter((conflict) => !isLate(conflict)), ...conflicts.filter(isLate)];
   for (const conflict of ordered) {
@@ -104,7 +104,7 @@ function readAllocationOrderTarget(database: Database, conflict: RejectedMutatio
     : undefined;
 }
 
-/** The row as it was pushed, or as it is here if that says too little. */
+/** The row as it was pushed, or as it is here when the pushed one says too little. */
 function refusedRow(
   database: Database,
   { table, recordId, localRecord }: RejectedMutation,

@@ -8,13 +8,13 @@ import type { DirtyScope, OrderIntentKind, PendingIntent } from './types.ts';
 type Identity = Pick<PendingIntent, 'aggregateKey' | 'dirtyScope'>;
 export type SingleConflictKind = 'lww' | 'product' | OrderIntentKind;
 
-/** Whose the conflict is, by the first of its records that says so. */
+/** The tenant of a conflict, by the first of its records that names one. */
 export function tenantOfConflict(conflict: SyncConflict): string {
   const serverRecord = 'serverRecord' in conflict ? conflict.serverRecord : undefined;
   return tenantIdOf(localRecordOf(conflict), serverRecord, serverHeadOf(conflict));
 }
 
-/** The same for all rows of a document, its lines included. */
+/** Names a document: all its rows have the same key, its lines included. */
 export function buildOrderBillAggregateKey(table: string, tenantId: string, billNo: string): string {
   return `order:${JSON.stringify([normalizeDocumentHeaderTable(table), tenantId, billNo])}`;
 }

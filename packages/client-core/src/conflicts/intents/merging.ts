@@ -26,7 +26,7 @@ export function markMergedOrderKindPresence(intent: PendingIntent, kind: OrderIn
   return { ...intent, localFacts: { ...intent.localFacts, [FACT_OF_KIND[kind]]: true } };
 }
 
-/** One intent of two for the same aggregate. */
+/** Merges two intents for the same aggregate. */
 export function mergeIntents(existing: PendingIntent, incoming: PendingIntent): PendingIntent {
   const kind = resolveMergedOrderKind(existing.kind, incoming.kind);
   const { dirtyScope } = existing;

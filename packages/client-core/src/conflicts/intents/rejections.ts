@@ -47,7 +47,7 @@ function withRejectedMutationFacts(
   return { ...intent, localFacts: { ...intent.localFacts, ...facts } };
 }
 
-/** Finds out here to which product or document the row belongs, if the server doesn't say it. */
+/** Looks up here to which product or document the row belongs, if the server doesn't say it. */
 export function enrichRejectedMutation(database: Database, conflict: RejectedMutation): RejectedMutation {
   const { table, recordId, entityKey } = conflict;
   if (textOf(entityKey?.value)) return conflict;

@@ -2,11 +2,11 @@ import type { RejectedMutation, SyncConflict } from '@marwinto/shared/sync';
 
 export type OrderIntentKind = 'order' | 'linkedSettlement' | 'terminalCancel';
 
-/** What a clean-up of the aggregate touches. */
+/** The rows that a clean-up of the aggregate touches. */
 export type DirtyScope =
   | {
       readonly kind: OrderIntentKind;
-      /** The conflict's own, which may hold the lines. */
+      /** The conflict's own table, which may hold the lines. */
       readonly table: string;
       readonly tenantId: string;
       readonly billNo: string;
@@ -20,7 +20,7 @@ export type DirtyScope =
     }
   | { readonly kind: 'lww'; readonly table: string; readonly localId: string; readonly serverId: string };
 
-/** What is known of the local side. Each fact is there only for intents that it makes sense for. */
+/** The facts about the local side. Each is there only for intents that it makes sense for. */
 export interface IntentLocalFacts {
   readonly localId?: string;
   readonly businessId?: string;
@@ -28,12 +28,12 @@ export interface IntentLocalFacts {
   readonly tenantId?: string;
   /** The document was created here under a number that another one has on the server. */
   readonly isLocalCreateCollision?: boolean;
-  /** It looks so, but the local row is gone or says too little. */
+  /** The conflict looks like such a collision, but the local row is gone or says too little. */
   readonly isAmbiguousCreateCollision?: boolean;
   readonly isRejectedMutation?: boolean;
   readonly rejectedOperation?: RejectedMutation['operation'];
   readonly rejectionCode?: string;
-  /** Which kinds of conflicts have joined. */
+  /** The kinds of conflicts that have joined. */
   readonly mergedLinkedSettlementKind?: boolean;
   readonly mergedTerminalCancelKind?: boolean;
   readonly mergedOrderKind?: boolean;
@@ -49,7 +49,7 @@ export interface IntentServerFacts {
 export interface PendingIntent {
   readonly kind: 'lww' | 'product' | OrderIntentKind;
   readonly aggregateKey: string;
-  /** As the conflicts, in the order in which they joined. */
+  /** The keys of `conflicts`, in the order in which they joined. */
   readonly conflictKeys: readonly string[];
   readonly conflicts: readonly SyncConflict[];
   readonly localFacts: IntentLocalFacts;

@@ -4,10 +4,10 @@ import { type DbMutationPlanDraft, emptyDbMutationPlan } from '../../sync/index.
 import { type HeadGroups, headKeyOf, type ProductTable, pickProductHeadWinner } from './election.ts';
 import { buildTransplantedHeadRaw, readLocalEdits } from './local-edits.ts';
 
-/** What has to happen so that each business id keeps one head. */
+/** The changes after which each business id has only one head. */
 export interface HeadConvergence {
   readonly plan: DbMutationPlanDraft;
-  /** Rows that go with the pulled changes. */
+  /** The ids of the rows that are deleted with the pulled changes. */
   readonly foldedIds: readonly string[];
   /** Pulled rows that must not be applied. */
   readonly consumed: ReadonlySet<SyncRecord>;
@@ -36,7 +36,7 @@ export function planProductHeadConvergence(
     const others = heads.filter((head) => head.id !== id);
     const edited = heads.filter(isEdited);
     if (record.is_deleted === true) {
-      // Nobody needs the edits of what is deleted.
+      // Edits of a deleted row are dropped.
       plan.syncStatusRestores ??= [];
       plan.syncStatusRestores.push(
         ...edited.filter((head) => head.id === id).map((head) => ({ record: collection.modelOf(head) })),
@@ -65,7 +65,7 @@ export function planLocalProductHeadDedupe(
   const idReplacements = new Map<string, string>();
   for (const heads of groups.values()) {
     if (heads.length < 2) continue;
-    // What the server knows as deleted isn't brought back by another row of the same thing.
+    // A head that the server knows as deleted wins, or another row would bring the goods back.
     const winner = heads.find(isKnownAsDeleted) ?? pickProductHeadWinner(heads);
     const losers = heads.filter((head) => head !== winner);
     for (const head of losers) idReplacements.set(head.id, winner.id);

@@ -16,7 +16,7 @@ const ROW_ID_DEPENDENTS: Partial<Record<ProductTable, { readonly table: string; 
     product_skus: { table: 'stock_alerts', column: 'sku_id' },
   };
 
-/** Leaves nothing to be pushed: the server's rows name its own ids already. */
+/** Lets the dependent rows name the new ids. Nothing is pushed: the server's rows name its own ids already. */
 export function planDependentRewires(
   database: Database,
   headTable: ProductTable,
@@ -36,7 +36,7 @@ export function planDependentRewires(
   return { ...emptyDbMutationPlan(), invisibleFieldUpdates };
 }
 
-/** Nobody has to be warned about goods that are gone. Alerts that the server has go with the pull. */
+/** Removes the stock alerts of goods that are gone. Alerts that the server has go with the pull. */
 export function planOrphanStockAlertCleanup(
   database: Database,
   changes: PulledChanges,

@@ -9,14 +9,14 @@ type Head = Readonly<AnyRow>;
 /** The rows that stand for one business id, by `headKeyOf`. */
 export type HeadGroups = ReadonlyMap<string, readonly Head[]>;
 
-/** What only this device knows comes before what the server can send again. */
+/** Rows that only this device knows come before those that the server can send again. */
 const STATUS_RANKS = { created: 0, deleted: 0, updated: 1, synced: 2 } as const;
 
 export function isProductTable(table: string): table is ProductTable {
   return PRODUCT_AGGREGATE_TABLE_LIST.some((productTable) => productTable === table);
 }
 
-/** Rows without a business id stand for nothing, and never for the same thing. */
+/** The key of the business id that a row stands for. Rows without one have no key, and are never merged. */
 export function headKeyOf({ tenant_id, business_id }: Readonly<Record<string, unknown>>): string | undefined {
   return tenant_id && business_id ? JSON.stringify([tenant_id, business_id]) : undefined;
 }
@@ -33,7 +33,7 @@ function groupByHeadKey(rows: readonly Head[]): HeadGroups {
   return groups;
 }
 
-/** Deleted ones too. */
+/** The local heads, deleted ones included. */
 export function collectLocalProductHeads(
   database: Database,
   table: ProductTable,

@@ -2,7 +2,7 @@ import type { AnyRow } from '@marwinto/object-store';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { lastModifiedOf, type ProductTable } from './election.ts';
 
-/** What belongs to a row itself, and is never carried to another. */
+/** The columns that belong to a row itself, and are never carried to another. */
 const LINEAGE_COLUMNS: ReadonlySet<string> = new Set([
   '_status',
   '_changed',

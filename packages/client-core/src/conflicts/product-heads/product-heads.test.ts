@@ -15,7 +15,7 @@ const head = (id: string, values: Partial<AnyRow> = {}) => ({
   ...values,
 });
 
-/** What is there after a pull of some rows. */
+/** Stores rows of the server as a pull does. */
 async function pull(
   database: Database,
   rows: Readonly<Record<string, readonly Partial<AnyRow>[]>>,
@@ -118,7 +118,7 @@ it.each<[string, readonly Partial<AnyRow>[], Readonly<Record<string, unknown>>]>
   ['the deleted one', [{ last_modified: 1, is_deleted: true }, { last_modified: 2 }], { a: null }],
 ])('of two heads that a first pull has brought stays %s', async (_, [first, second], kept) => {
   const database = openTestDatabase();
-  // The index that forbids them is made after the pull.
+  // The unique index that forbids two heads is made after the pull.
   database.storage.run('drop index idx_products_tenant_business_live');
   await storeWaiting(database, {
     products: [head('a', first), head('b', second)],

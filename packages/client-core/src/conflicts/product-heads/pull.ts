@@ -43,7 +43,7 @@ export async function reconcileProductLwwPullChanges(
   return converged;
 }
 
-/** The same for the rows of a first pull, which has brought them page by page. */
+/** Leaves one head of each product after a first pull, which has brought the rows page by page. */
 export function dedupeLocalProductHeads(database: Database): Promise<ConvergedHeads> {
   return forEachProductTable(async (table) => {
     const duplicates = database.storage.all<{ business_id: string }>(
@@ -66,7 +66,7 @@ interface ConvergedTable {
 
 const NOTHING: ConvergedTable = { duplicates: 0, rewired: 0 };
 
-/** Table after table: the SKUs are read when they name the products that stay. */
+/** Goes table after table, so that the SKUs are read when they name the products that stay. */
 async function forEachProductTable(
   converge: (table: ProductTable) => Promise<ConvergedTable>,
 ): Promise<ConvergedHeads> {
@@ -141,7 +141,7 @@ function applyInWriter(database: Database, makePlan: () => DbMutationPlan): Prom
   });
 }
 
-/** After a migration the server sends all heads: what it doesn't send is gone. Answers those rows. */
+/** After a migration the server sends all heads, so the others are gone. Returns the ids of those. */
 function foldStaleHeads(database: Database, changes: PulledChanges, table: ProductTable): string[] {
   const pulled = ensureTableChanges(changes, table);
   const delivered = new Set([...pulled.created, ...pulled.updated].map(({ id }) => id));

@@ -27,7 +27,7 @@ const log = createLogger('PurgeAllUnsynced');
 
 export interface PurgePlan {
   readonly plan: DbMutationPlan;
-  /** Rows that the server has, and whose copy there nobody knows here. They stay as they are. */
+  /** Rows that the server has in a version that isn't known here. They stay as they are. */
   readonly unresolved: readonly Model[];
 }
 
@@ -73,7 +73,7 @@ function desBillGroupKey({ raw, collection }: Model): string | undefined {
   return JSON.stringify([table, tenant_id, bill_no, ...line]);
 }
 
-/** Nothing for a row that can't be purged. */
+/** Undefined for a row that can't be purged. */
 function planPurgePendingRecord(database: Database, record: Model): DbMutationPlan | undefined {
   const { name: table } = record.collection.table;
   const { _status: status } = record.raw;

@@ -17,7 +17,7 @@ export type PurgeScope =
   | {
       readonly kind: 'records';
       readonly records: readonly Model[];
-      /** What the server has said of them, and sent with it. */
+      /** The conflicts of the records, with what the server has said and sent. */
       readonly conflicts: readonly SyncConflict[];
     }
   /** Everything that waits to be pushed. */
@@ -36,16 +36,16 @@ export interface PurgeAudit extends Omit<PurgeResult, 'unresolvedRecordIds'> {
   readonly scope: 'scoped';
 }
 
-/** What the synchronisation does after its conflicts. */
+/** The next step of a synchronisation after its conflicts. */
 export type ConflictNextStep =
   { readonly kind: 'done' } | { readonly kind: 'retryFullSync'; readonly reason: SyncConflictRetryReason };
 
-/** Nobody writes them any more. */
+/** The type of the drafts that earlier versions wrote. */
 const LINKED_SETTLEMENT_INTENT_DRAFT_TYPE = 'linked_settlement_intent';
 
 const log = createLogger('PurgeAllUnsynced');
 
-/** A pull goes on; whatever waited for the push is tried again. */
+/** A pull goes on after a clean-up; after a push everything is tried again. */
 export function scopedCleanupNextStep(phase: ConflictPhase): ConflictNextStep {
   return phase === 'pull' ? { kind: 'done' } : { kind: 'retryFullSync', reason: 'scopedCleanup' };
 }
@@ -55,11 +55,11 @@ export interface ScopedPurge {
   readonly phase: ConflictPhase;
   readonly records: readonly Model[];
   readonly conflicts: readonly SyncConflict[];
-  /** Why, for the user to read. */
+  /** The reason, for the user to read. */
   readonly message?: string | undefined;
 }
 
-/** The last resort. Its failure is a part of the answer. */
+/** Gives up rows as the last resort. A failure is told in the result. */
 export async function runScopedPurgeConvergence(
   database: Database,
   { reason, phase, records, conflicts, message }: ScopedPurge,

@@ -60,7 +60,7 @@ function collectRecordsOfIntent(database: Database, intent: PendingIntent): Mode
   return collectRecordsForOrderKeys(database, [{ orderTable: table, billNo, tenantId }]);
 }
 
-/** The documents that can't be without the row, or else what it is a part of. */
+/** The documents that can't be without the row, or else the aggregate that it is a part of. */
 function collectRecordsOfRow(database: Database, row: Model): Model[] {
   const owner = ownerOfRow(database, row);
   const ofDocuments = collectRecordsForOrderKeys(database, documentsToRollBack(database, owner));

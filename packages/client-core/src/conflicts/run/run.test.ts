@@ -44,7 +44,7 @@ const voidedReceipt: RowsByTable = {
 const told = () =>
   readUnseenSyncNotices(database, { tenantId: TENANT, shopId: '' }).map(({ label }) => label);
 
-/** What is given up must be kept by the server first, which it fails to do so many times. */
+/** Resolves a conflict while the server fails that many times to keep a copy of what is given up. */
 async function resolveAfterFailures(failures: number, conflict: SyncConflict) {
   let uploads = 0;
   bindConflictArchiveSender(async (request) => {
@@ -186,7 +186,7 @@ describe('a refused row', () => {
     expect(idsIn(database)).toEqual(left);
     expect(told()).toEqual(notices);
 
-    // The last resort takes no more and no less.
+    // The purge as the last resort removes the same rows.
     database = openTestDatabase();
     await storeWaiting(database, rows);
     await resolveAfterFailures(3, conflict);

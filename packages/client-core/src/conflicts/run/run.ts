@@ -31,7 +31,7 @@ export interface ResolveSyncConflictsResult {
   readonly outcomes: readonly IntentOutcome[];
   readonly dataLoss: {
     readonly intentCleanupCount: number;
-    /** Of the last resort, if it came to that. */
+    /** The result of the last resort, if it came to that. */
     readonly globalPurge?: PurgeAudit;
   };
 }
@@ -69,7 +69,7 @@ export function resolveSyncConflicts(
   });
 }
 
-/** Nothing when the conflicts can't be told apart. */
+/** Undefined when the conflicts can't be grouped into intents. */
 function buildIntentsSafely(
   database: Database,
   conflicts: readonly SyncConflict[],
@@ -135,7 +135,7 @@ function buildResolveResult(
 ): ResolveSyncConflictsResult {
   const { outcomes, handledConflictKeys, passErrors } = state;
   const remainingConflicts = state.remainingConflicts(conflicts);
-  // What failed on the way no longer matters once its conflicts are settled.
+  // Errors on the way no longer matter once all conflicts are settled.
   const errors = remainingConflicts.length > 0 ? passErrors : [];
   return {
     resolved: conflicts.length - remainingConflicts.length,

@@ -17,7 +17,7 @@ export { changesOf, created, updated };
 
 /** A till that settles its conflicts. */
 export class ConflictTill extends Branch {
-  /** Happens once, between a pull and the push that follows it. */
+  /** Runs once, between a pull and the push that follows it. */
   beforePush: (() => Promise<unknown>) | undefined;
 
   static override async open(server: OpenServer, name: string): Promise<ConflictTill> {
@@ -59,7 +59,7 @@ export class ConflictTill extends Branch {
   }
 }
 
-/** What a till tells its user, as "bill: reason". */
+/** The notices of a till, as "bill: reason". */
 export function told({ database, till }: Branch): string[] {
   return readUnseenSyncNotices(database, till).map(({ label, reason }) => `${label}: ${reason}`);
 }
@@ -87,7 +87,7 @@ export async function openShop() {
   const { goods, changes } = one.desk.product('A100');
   await one.write(created({ customers: [customer] }), changes);
 
-  /** Both tills end with what the server has, and nothing waits. */
+  /** Synchronises, and checks that both tills have what the server has, and that nothing waits. */
   const agree = async () => {
     for (const till of [one, other, one, other]) await till.sync();
     const fresh = await ConflictTill.open(server, 'c');

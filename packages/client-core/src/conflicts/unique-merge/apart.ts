@@ -10,8 +10,8 @@ import {
 import type { MergeConflict } from './read.ts';
 
 /**
- * Somebody new and somebody who is known here under another name are two, also when one has got the number or name of
- * the other: their accounts must not become one. The new one leaves it to the known one. Answers all other conflicts.
+ * Keeps a new partner and a known one apart when one has got the number or name of the other: their accounts must not
+ * become one. The new partner leaves it to the known one. Returns all other conflicts.
  */
 export async function keepKnownPartnersApart<Conflict extends MergeConflict>(
   database: Database,
@@ -41,11 +41,11 @@ function keepApart(database: Database, { table, localId, serverRecord }: MergeCo
 
 interface OwnIdentity {
   readonly columns: Readonly<Record<string, string>>;
-  /** What the user reads. */
+  /** The sentence that the user reads. */
   readonly reason: string;
 }
 
-/** What a partner goes on with whose number or name is that of another. */
+/** The replacement for the number or name of a partner that is also that of another. */
 const OWN_IDENTITIES: Readonly<
   Record<string, (database: Database, partner: Readonly<AnyRow>, otherName: string) => OwnIdentity>
 > = {

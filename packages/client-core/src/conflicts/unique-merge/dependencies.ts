@@ -32,5 +32,5 @@ export const ATTRIBUTE_DEPENDENCIES: Readonly<Partial<Record<string, readonly At
   ],
 };
 
-/** What the server has of a partner stays with that partner. */
+/** The partner tables. In their merges, rows that the server has stay with the partner whom they name. */
 export const PARTNER_MERGE_TABLES: ReadonlySet<string> = new Set(['suppliers', 'customers']);

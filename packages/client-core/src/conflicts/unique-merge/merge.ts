@@ -18,14 +18,14 @@ export interface MergeResult {
   readonly errors: readonly string[];
 }
 
-/** What a partner is known by. */
+/** The fields by which the user knows a partner. */
 const PROFILE = ['name', 'phone', 'address', 'remark'] as const;
 
 const log = createLogger('MergeUtils');
 
 /**
- * Two devices have each created what may exist once: the server's row takes the place of the local one, with all that
- * names it. All merges are stored together.
+ * Merges rows that two devices have created although only one may exist: the server's row takes the place of the local
+ * one, in all rows that name it. All merges are stored together.
  */
 export async function handleMergeConflicts(
   database: Database,
@@ -85,7 +85,7 @@ export async function handleMergeConflicts(
   }
 }
 
-/** Brings the server's row in. One that was deleted there comes back to life when somebody has just created it again. */
+/** Stores the server's row. One that was deleted there is restored when somebody has just created it again here. */
 function prepareAdoption({ conflict, collection, serverId, serverCopy, twin }: PreparedMerge): Model {
   const { serverRecord } = conflict;
   const { row: stored } = toStoredRecord(collection, keysToSnakePlain(serverRecord));
@@ -126,12 +126,12 @@ function prepareDeletions(merges: readonly PreparedMerge[]): Model[] {
   return [...new Set(rows)].map((row) => row.prepareDestroyPermanently());
 }
 
-/** One whom only this till knew. */
+/** Whether the merge replaces a partner whom only this till knew. */
 function isReplacedPartner({ conflict, twin }: PreparedMerge): boolean {
   return PARTNER_MERGE_TABLES.has(conflict.table) && twin?.raw._status === 'created';
 }
 
-/** Whoever looks for the partner that he has just created finds him under the other till's name. */
+/** Tells the user that a partner whom he has just created is now found under the other till's name. */
 function tellOfReplacedPartners(database: Database, merges: readonly PreparedMerge[]): void {
   const partners = merges.flatMap(({ conflict, twin, openingFlows: [flow] }) => {
     const { table, serverRecord } = conflict;

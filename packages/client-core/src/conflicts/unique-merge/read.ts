@@ -11,7 +11,7 @@ export interface Dependants extends AttributeDependency {
   readonly rows: readonly Model[];
 }
 
-/** All that one merge touches. */
+/** The rows that one merge touches. */
 export interface PreparedMerge {
   readonly conflict: MergeConflict;
   readonly collection: AnyCollection;
@@ -58,7 +58,7 @@ function tenantConditions({ tenantId, tenant_id = tenantId }: SyncRecord) {
   return typeof tenant_id === 'string' ? [eq('tenant_id', tenant_id)] : [];
 }
 
-/** What the server's partner owed before the books counts: an opening balance that was entered here goes. */
+/** Splits off an opening balance that was entered here: it goes, because that of the server's partner counts. */
 export function partitionLocalOpeningArFlows(
   dependants: readonly Dependants[],
 ): Pick<PreparedMerge, 'dependants' | 'openingFlows'> {
@@ -75,7 +75,7 @@ export function partitionLocalOpeningArFlows(
   };
 }
 
-/** What a partner owed before the books. */
+/** Whether the flow is the opening balance of a partner. */
 export function isOpeningFlow({ raw }: Model): boolean {
   return raw.reference_no === OPENING_BALANCE_REFERENCE_NO;
 }

@@ -68,7 +68,7 @@ export async function invalidatePlannerStats(database: Database): Promise<void> 
   });
 }
 
-/** Decides what is due and does it. Never fails. */
+/** Finds out which upkeep of the statistics is due, and does it. Never fails. */
 export async function runPlannerStats(
   port: PlannerStatsPort,
   trigger: PlannerStatsTrigger,
@@ -88,7 +88,7 @@ export function isModernSqlite(version: string): boolean {
   return Number(major) > 3 || (Number(major) === 3 && Number(minor) >= 46);
 }
 
-/** One decision, and how far it has come. */
+/** One run of the upkeep, with the stage that it has reached. */
 class MaintenanceRun {
   stage: Stage = 'read-state';
   sqliteVersion: string | undefined;
@@ -164,14 +164,14 @@ class MaintenanceRun {
     return { action: 'analyze-missing', tables: tables.length };
   }
 
-  /** Without the marker meanwhile, so that an interruption leaves nothing that counts as complete. */
+  /** Removes the marker first, so that an interruption leaves nothing that counts as complete. */
   private async analyze(tables: readonly string[], stage: Stage): Promise<void> {
     this.stage = 'invalidate';
     this.port.clearMarker();
     this.stage = stage;
     for (const table of tables) {
       this.port.analyze(table);
-      // A large table takes a while: whoever only reads gets his turn in between.
+      // A large table takes a while, so readers have their turn in between.
       await setImmediate();
     }
     this.port.fillWithDefaults();

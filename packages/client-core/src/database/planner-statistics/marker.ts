@@ -1,7 +1,7 @@
 import { z } from 'zod';
 
 export const PLANNER_STATS_POLICY = {
-  /** Of the marker's form and of these rules. */
+  /** The version of the marker's form and of these rules. */
   version: 1,
   markerKey: '__marwinto_planner_stats',
   /** An SQLite that can't tell by itself which statistics are out of date gets new ones this often. */
@@ -21,7 +21,7 @@ const markerSchema = z.looseObject({
 /** Says that the statistics are complete, and for which tables and indexes. */
 export type PlannerStatsMarker = Readonly<z.infer<typeof markerSchema>>;
 
-/** Nothing for a text that is no marker. */
+/** Undefined for a text that is no marker. */
 export function parseMarker(text: string | null): PlannerStatsMarker | undefined {
   if (text === null) return undefined;
   try {

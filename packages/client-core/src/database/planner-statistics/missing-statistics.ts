@@ -16,7 +16,7 @@ function missingStatsOf(table: string): string {
   const partial = MOBILE_DB_COMPOSITE_INDEXES.flatMap((index) => {
     if (index.table !== table || index.where === undefined) return [];
     const indexName = sqlStringLiteral(index.name);
-    // A smaller part of the table has none of its own.
+    // A partial index with few rows gets no statistics of its own.
     return `(EXISTS (SELECT 1 FROM sqlite_master WHERE type = 'index' AND name = ${indexName})
       AND NOT EXISTS (SELECT 1 FROM sqlite_stat1 WHERE tbl = ${name} AND idx = ${indexName})
       AND EXISTS (SELECT 1 FROM ${rows} WHERE ${index.where} LIMIT 1 OFFSET ${MEASURABLE_ROWS}))`;

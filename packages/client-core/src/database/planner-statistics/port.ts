@@ -11,7 +11,7 @@ export interface PlannerStatsState {
   readonly lastPulledAt: number | null;
 }
 
-/** What the upkeep of the statistics asks of a database. */
+/** The access to a database that the upkeep of its statistics needs. */
 export interface PlannerStatsPort {
   readonly schemaVersion: number;
   readonly tables: readonly string[];

@@ -5,16 +5,16 @@ import { bundleScopes, LEAST_BYTES_OF_A_SCOPE } from './stored-scopes.ts';
 /** The most that the scopes of a tenant may take where they are stored. Beyond it, adding up everything again is cheaper. */
 export const PROJECTION_HINT_MAX_BYTES = 256 * 1024;
 
-/** What a batch changes in one projection of one tenant. */
+/** The changes of a batch in one projection of one tenant. */
 export interface ChangedScopes {
   readonly kind: ProjectionKind;
   readonly tenantId: string;
-  /** Each once; none when everything has to be rebuilt. */
+  /** The scopes, each once; none when everything has to be rebuilt. */
   readonly scopes: readonly ProjectionScope[];
   readonly isFullRebuild: boolean;
 }
 
-/** In the order in which kinds and tenants first occur. */
+/** Groups the changes by kind and tenant, in the order in which these first occur. */
 export function groupInvalidations(invalidations: readonly ProjectionInvalidation[]): ChangedScopes[] {
   const groups = Map.groupBy(invalidations, ({ kind, tenantId }) => `${kind}/${tenantId}`);
   return [...groups.values()].flatMap((group) => {

@@ -18,7 +18,7 @@ describe('a source row', () => {
     ['products', { tenant_id: 't', business_id: 'p' }, ['["product",null,null,"p"]']],
     ['product_skus', sku, ['["sku",null,null,"k"]', '["product",null,null,"p"]']],
     ['partner_ar_flows', flow, ['["partner","s","customer","c"]']],
-    // What does not say where it belongs may belong anywhere.
+    // A row that does not say where it belongs may belong anywhere.
     ['stock_movements', { ...movement, sku_business_id: null }, []],
     ['products', { tenant_id: 't', business_id: '' }, []],
     ['product_skus', { ...sku, product_business_id: null }, []],

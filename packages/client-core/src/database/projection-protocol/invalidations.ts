@@ -28,9 +28,9 @@ type SourceRow = Readonly<Record<string, unknown>>;
 
 interface ProjectionSource {
   readonly kind: ProjectionKind;
-  /** What the projection reads. A change of other columns leaves it as it is; without a list every change counts. */
+  /** The columns that the projection reads. A change of others leaves it as it is; without a list every change counts. */
   readonly columns?: readonly string[];
-  /** None when the row does not say where it belongs. */
+  /** The places where the row counts; none when it does not say where it belongs. */
   readonly scopesOf: (row: SourceRow) => readonly ProjectionScope[];
 }
 
@@ -113,7 +113,7 @@ export function projectionScopeKey(scope: ProjectionScope): string {
   return JSON.stringify([scope.type, shopId, partnerType, scope.id]);
 }
 
-/** What a prepared change does to the projections. */
+/** The projections that a prepared change outdates, with their scopes. */
 export function projectionInvalidationsOfChange(model: Model): readonly ProjectionInvalidation[] {
   const { collection, before, raw } = model;
   const table = collection.table.name;
@@ -138,7 +138,7 @@ export function inventoryProjectionInvalidations(
     .filter((invalidation) => invalidation !== undefined);
 }
 
-/** With `addressChanged` the row may have counted elsewhere before, and nobody knows where. */
+/** With `addressChanged` the row may have counted elsewhere before, so everything has to be rebuilt. */
 export function projectionInvalidationForRaw(
   table: string,
   raw: SourceRow,

@@ -2,7 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import type { Pause } from './pause.ts';
 import type { ProjectionKind } from './specs.ts';
 
-/** Where a projection's sums come from. */
+/** The ledger from which a projection's sums come. */
 interface Ledger {
   readonly table: string;
   /** The columns that say how much a row adds, and to which sum. */
@@ -21,14 +21,14 @@ export const LEDGERS: Readonly<Record<ProjectionKind, Ledger>> = {
 };
 
 const ROWS_OF_A_PART = 10_000;
-/** Others wait while so many are added to their sums. */
+/** Other work waits while this many rows are added to the sums. */
 const ADDED_ROWS = 250;
 
 /** A stretch of a ledger, in the order in which its rows were stored. */
 export interface LedgerRows {
   readonly after: number;
   readonly last: number;
-  /** Whether none comes after them. */
+  /** Whether the ledger has no rows after these. */
   readonly areAll: boolean;
 }
 
@@ -40,8 +40,8 @@ export function nextLedgerRows({ storage }: Database, kind: ProjectionKind, afte
 }
 
 /**
- * All that a ledger holds of a tenant, part by part in the order in which it lies on the disk. Between two parts others
- * get their turn: no customer waits for this. `selected` goes into the query as it stands.
+ * Reads all rows that a ledger holds of a tenant, part by part in the order in which they lie on the disk. Other work
+ * has its turn between two parts, so no customer waits for this. `selected` goes into the query as it stands.
  */
 export async function* readLedgerInParts<Row extends object>(
   { storage }: Database,

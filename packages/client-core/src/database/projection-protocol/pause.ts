@@ -1,2 +1,2 @@
-/** Lets others have their turn between two parts of long work. It throws when the work is no longer wanted. */
+/** Lets other work have its turn between two parts of a long one. Throws when the long work is no longer wanted. */
 export type Pause = () => Promise<unknown>;

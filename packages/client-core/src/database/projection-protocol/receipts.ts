@@ -8,7 +8,7 @@ import type { ProjectionKind } from './specs.ts';
 export interface ProjectionReceipt {
   readonly kind: ProjectionKind;
   readonly tenantId: string;
-  /** Each once; none when everything has to be rebuilt. */
+  /** The scopes, each once; none when everything has to be rebuilt. */
   readonly scopes: readonly ProjectionScope[];
   /** Null when the tenant did not have exactly one generation. */
   readonly previousMetaId: string | null;
@@ -18,13 +18,13 @@ export interface ProjectionReceipt {
   readonly fullRebuild: boolean;
 }
 
-/** Is told at once, before another write can run. */
+/** Called at once, before another write can run. */
 export type ProjectionReceiptListener = (receipts: readonly ProjectionReceipt[]) => void;
 
 const listeners = new DatabaseListeners<ProjectionReceiptListener>();
 const log = createLogger('projectionReceipts');
 
-/** Answers how to stop listening. */
+/** Returns the function that removes the listener. */
 export function onProjectionReceipts(database: Database, listener: ProjectionReceiptListener): () => void {
   return listeners.add(database, listener);
 }

@@ -11,7 +11,7 @@ export type ProjectionMetaRow = RowOf<ProjectionMeta>;
 export interface ProjectionSpec {
   readonly kind: ProjectionKind;
   readonly meta: ModelClass<ProjectionMeta>;
-  /** Of the rules by which the sums are made. A change of them makes every older projection unusable. */
+  /** The version of the rules by which the sums are made. A new one makes every older projection unusable. */
   readonly version: number;
 }
 

@@ -8,7 +8,7 @@ import { isCompleteBuild, isProjectionMetaReady, PROJECTION_SPECS } from './spec
 
 interface CommitOptions {
   readonly publishHints?: boolean;
-  /** Writes to the storage what must be there with the rows or not at all. */
+  /** Writes entries to the storage that must be there with the rows or not at all. */
   readonly alongside?: (() => void) | undefined;
 }
 
@@ -55,7 +55,7 @@ export class ProjectionWriteContext {
 
 const active = new WeakMap<Database, ProjectionWriteContext>();
 
-/** Runs a step whose batches are committed by whoever asks for the database's context. */
+/** Runs a step whose batches are committed through the database's active context. */
 export async function withProjectionWriteContext<Result>(
   database: Database,
   run: (context: ProjectionWriteContext) => Result | Promise<Result>,
@@ -94,7 +94,7 @@ function prepareBatch(
   };
 }
 
-/** The tenant's row is replaced, not changed: its id tells whoever rebuilds whether more has come in meanwhile. */
+/** The tenant's row is replaced, not changed: by its id a rebuild sees whether more has come in meanwhile. */
 function prepareNextGeneration(
   database: Database,
   { kind, tenantId, scopes, isFullRebuild }: ChangedScopes,

@@ -118,7 +118,7 @@ export class ProductSku extends model('product_skus', {
   color_id: text.indexed,
   size_id: text.indexed,
   barcode: text.optional.indexed,
-  /** Where the SKU has no price of its own, the product's applies. */
+  /** The SKU's own prices. Without them, the product's apply. */
   cost_price: number.optional,
   retail_price: number.optional,
   is_pack_price: boolean,
@@ -183,7 +183,7 @@ const supplierLink = {
   supplier_price: number.optional,
 };
 
-/** What a supplier calls a product and last asked for it. */
+/** A supplier's code for a product, and the last price that he asked for it. */
 export class ProductSupplier extends model('product_suppliers', {
   ...supplierLink,
   supplier_product_code: text,
@@ -201,7 +201,7 @@ export class ProductSupplier extends model('product_suppliers', {
   }
 }
 
-/** What a SKU last cost from a supplier. */
+/** The last price of a SKU from a supplier. */
 export class ProductSkuSupplier extends model('product_sku_suppliers', {
   ...supplierLink,
   sku_business_id: text.indexed,

@@ -16,7 +16,7 @@ import type { DocumentEventType } from '@marwinto/shared/documents';
  * A column gets an index of its own (`indexed`) when a query looks rows up by it that no index of `indexes.ts` serves.
  */
 
-/** On every table that is exchanged with the server, but for `tenants` and `users`, which have fewer. */
+/** The columns of every table that is exchanged with the server, but for `tenants` and `users`, which have fewer. */
 export const synchronised = {
   tenant_id: text,
   is_deleted: boolean,

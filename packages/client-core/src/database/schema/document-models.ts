@@ -74,7 +74,7 @@ export const orderModel = modelWith(orderHeader, (name, columns: typeof orderHea
       return this.related(classOf(this), this.originalOrderId);
     }
 
-    /** Newest first. */
+    /** The orders that were re-created from this one, the newest first. */
     getRecreatedOrders() {
       return this.collection.database
         .collection(classOf(this))

@@ -11,7 +11,7 @@ const checkEvent = textOf<DocumentEventType | 'completed'>();
 export class InventoryCheck extends documentModel('inventory_checks', {
   event_type: checkEvent,
   check_date: date,
-  /** What was counted beyond the books, and its cost: negative for a loss. */
+  /** The counted quantity less that of the books, and its cost: negative for a loss. */
   diff_quantity: number,
   diff_amount: number,
   completed_at: date.optional,

@@ -12,7 +12,7 @@ export class StockMovement extends model('stock_movements', {
   shop_id: text,
   sku_business_id: text,
   sku: text,
-  /** In base units: positive for goods that come in, negative for goods that leave. */
+  /** The quantity in base units: positive for goods that come in, negative for goods that leave. */
   quantity: number,
   type: textOf<StockMovementType>(),
   operated_by: text,
@@ -96,7 +96,7 @@ export class PartnerArFlow extends model('partner_ar_flows', partnerFlow) {}
 
 export class PartnerWalletFlow extends model('partner_wallet_flows', {
   ...partnerFlow,
-  /** Of a deposit, the part that was paid in money and the part that was credited without payment. */
+  /** The part of a deposit that was paid in money, and the part that was credited without payment. */
   deposit_amount: number,
   credit_amount: number,
 }) {}
@@ -109,7 +109,7 @@ export class CustomerAssetFlow extends model('customer_asset_flows', {
   delta: number,
 }) {}
 
-/** Which receipt, payment or return credit settled how much of which order. */
+/** An amount of an order that a receipt, a payment or a return credit has settled. */
 export class SettlementAllocation extends model('settlement_allocations', {
   ...synchronised,
   shop_id: text,

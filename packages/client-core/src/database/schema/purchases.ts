@@ -10,7 +10,7 @@ export class PurchaseOrder extends orderModel('purchase_orders', {
   supplier_name: text,
   total_amount: number,
   discount_amount: number,
-  /** What the shop owes the supplier for the order. */
+  /** The amount that the shop owes the supplier for the order. */
   final_amount: number,
   paid_amount: number,
 }) {
@@ -27,7 +27,7 @@ export class PurchaseOrderDetail extends documentLineModel('purchase_order_detai
   order_id: text,
   quantity: number,
   unit_price: number,
-  /** Also what the goods cost when they enter the stock. */
+  /** The total of the line, and the cost of the goods when they enter the stock. */
   amount: number,
   barcode: text.optional,
   remark: text.optional,
@@ -75,7 +75,7 @@ export class PurchaseReturnDetail extends documentLineModel('purchase_return_det
   sku_business_id: text.optional.indexed,
   quantity: number,
   unit_price: number,
-  /** What the supplier credits for the line. */
+  /** The amount that the supplier credits for the line. */
   amount: number,
   /** The cost of the goods that leave the stock. */
   unit_cost_snapshot: number.optional,

@@ -1,7 +1,7 @@
 import { date, number, text } from '@marwinto/object-store';
 import { documentLineModel, documentModel } from './document-models.ts';
 
-/** Goods come back, others go out in their place, or both; the difference is settled. */
+/** An exchange: goods come back, others go out in their place, or both, and the difference is settled. */
 export class SalesExchange extends documentModel('sales_exchanges', {
   bill_date: date,
   customer_id: text,

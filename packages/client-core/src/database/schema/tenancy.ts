@@ -1,7 +1,7 @@
 import { boolean, creationTime, date, model, number, text } from '@marwinto/object-store';
 import { synchronised } from './columns.ts';
 
-/** Its id is the `tenant_id` of all other tables. */
+/** A tenant, whose id is the `tenant_id` of all other tables. */
 export class Tenant extends model('tenants', {
   name: text,
   status: text,
@@ -89,7 +89,7 @@ export class OperationLog extends model('operation_logs', {
   resource_id: text.indexed,
   /** JSON: an object, or empty when there is nothing to tell. */
   changes: text.optional,
-  /** The log is listed by it, so an entry that the server has not seen yet needs one too. */
+  /** The log is listed by this time, so an entry that the server has not seen yet needs one too. */
   operated_at: creationTime.indexed,
 }) {
   get parsedChanges(): unknown {
@@ -124,7 +124,7 @@ export class SalesDraftRecord extends model('sales_drafts', {
   summary_json: text.optional,
 }) {}
 
-/** What older versions kept of conflicts. It is only removed now. */
+/** The conflicts that older versions kept as drafts. They are only removed now. */
 export class Draft extends model('drafts', {
   type: text.trimmed,
   bill_no: text.trimmed,

@@ -13,7 +13,7 @@ import {
 
 /** The reads of tables whose rows are versions of something. Models ask them too, so they know no table. */
 
-/** What all versions of a document have in common. */
+/** The tenant and the number that all versions of a document have in common. */
 export interface BillKey {
   readonly tenantId: string;
   readonly billNo: string;
@@ -93,7 +93,7 @@ export function findLatestHeaderByBillNo<M extends Model<DocumentRow>>(
   return latestHeaderByBillNo(database, model, key).firstRow();
 }
 
-/** In the order of the document. */
+/** The current lines of a document, in its order. */
 export function listLatestDetailsByBillNo<M extends Model<LineRow>>(
   database: Database,
   model: ModelClass<M>,

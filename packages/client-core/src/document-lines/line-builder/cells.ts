@@ -89,7 +89,7 @@ export function buildCells(
   return [...cells.values()];
 }
 
-/** The SKU comes from this product's own, whatever the page sends. */
+/** Searches only the product's own SKUs, whatever the page sends. */
 function findSpec(
   { productCode, isSingle, skus }: CellGoods,
   { skuBusinessId, registration }: CountedAllocation,
@@ -116,7 +116,7 @@ function specOf({ colorName, sizeName }: NamedSku): NamedSpec {
   return { colorName: colorName || DEFAULT_COLOR, sizeName: sizeName || DEFAULT_SIZE };
 }
 
-/** A name that isn't stored yet stands for itself until the document is. */
+/** The id of a colour or size, or its name while it isn't stored yet. */
 function attributeIds(
   database: Database,
   tenantId: string,

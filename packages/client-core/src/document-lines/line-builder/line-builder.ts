@@ -31,10 +31,10 @@ import {
 import { DEFAULT_SPEC, fetchNamedSkus, type NamedSku } from '../../sku-materialisation/index.ts';
 import { buildCells, type LineCell, matrixOf } from './cells.ts';
 
-/** A line as the desk's forms send it: in packs and per pack with `sellByPack`. */
+/** A line as the desk's forms send it: with `sellByPack` the quantity counts packs and the price is per pack. */
 export interface DesktopLineInput {
   readonly productBusinessId: string;
-  /** Without allocations. */
+  /** The quantity of a line without allocations. */
   readonly quantity: number;
   readonly unitPrice: number;
   readonly sellByPack?: boolean | undefined;
@@ -42,9 +42,9 @@ export interface DesktopLineInput {
 }
 
 export interface DesktopLineOptions {
-  /** Refuses goods by weight, length or area where the document can't take them. */
+  /** The message that refuses goods by weight, length or area where the document can't take them. */
   readonly measureError: string;
-  /** No goods by weight, length or area at all. */
+  /** Refuses all goods by weight, length or area. */
   readonly refuseMeasured?: boolean | undefined;
   /** Goods of one SKU may note a colour and a size. */
   readonly allowSingleRegistration?: boolean | undefined;
@@ -57,7 +57,7 @@ export interface DesktopLineOptions {
 export interface FlatLineItem extends PackDetailFields {
   readonly productBusinessId: string;
   readonly productCode: string;
-  /** A temporary one where there is no SKU yet. */
+  /** A temporary id when the SKU doesn't exist yet. */
   readonly skuBusinessId: string;
   readonly sku: string;
   readonly colorName: string;
@@ -73,22 +73,22 @@ export interface PricedProductLine extends PackDetailFields {
   readonly productBusinessId: string;
   readonly productCode: string;
   readonly specMode: SpecMode;
-  /** Of goods with one SKU. */
+  /** The SKU of goods that have only one. */
   readonly skuBusinessId?: string | undefined;
   readonly skuState: SkuState;
-  /** From the SKU of an allocation to its cell of the matrix. */
+  /** Leads from the SKU of an allocation to its cell of the matrix. */
   readonly allocationKeys: ReadonlyMap<string, string>;
   readonly quantity: number;
   readonly unitPrice: number;
   readonly linePricing: CartLinePricing;
   readonly customFields?: LineCustomFields | undefined;
   readonly measureUnit?: string | undefined;
-  /** What the checks before storing make of the line. */
+  /** The total that the checks before storing compute for the line. */
   readonly expectedTotal: number;
   readonly flatItems: readonly FlatLineItem[];
 }
 
-/** What of a line doesn't depend on colours and sizes. */
+/** The data of a line that doesn't depend on colours and sizes. */
 interface LineGoods {
   readonly productBusinessId: string;
   readonly productCode: string;
@@ -137,7 +137,7 @@ export async function resolvePricedProductLine(
   return resolveSingleLine(goods, line);
 }
 
-/** What is sold by the piece is stored without the pack, though the product has one. */
+/** Goods sold by the piece are stored without the pack, even when the product has one. */
 function packFieldsOf(
   { packRatio, packUnitName }: ProductPackContext,
   sellByPack: boolean,

@@ -22,7 +22,7 @@ import { assertMatchingCreatedBillNo, drawBillNo } from '../../trading/index.ts'
 import { prepareReturnSettlement } from '../return-refund.ts';
 import type { SalesExchangeService } from '../service.ts';
 
-/** What the desk's form sends. `billNo` comes from the attempt that it runs in. */
+/** The input of the desk's form. `billNo` comes from the attempt that it runs in. */
 export interface SalesExchangeInput extends Omit<ExchangeInput, 'clientRequestId'> {
   readonly clientRequestId?: string | undefined;
   readonly billNo?: string | undefined;
@@ -35,7 +35,7 @@ export interface ExchangeDeskRuntime extends TradeProjections {
 /** Stands for the number that the server is going to give. */
 const ONLINE_BILL_NO = 'ONLINE-PENDING';
 
-/** The money for goods whose sale nobody knows. */
+/** The refund for goods that come back without their original sale. */
 export function previewRefund(
   database: Database,
   scope: CatalogScope,

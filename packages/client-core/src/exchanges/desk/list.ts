@@ -30,7 +30,7 @@ import { confirmedRetailMode } from '../../tenant-settings/index.ts';
 
 type LineRow = RowOf<SalesExchangeReturnDetail> | RowOf<SalesExchangeOutDetail>;
 
-/** The shop's exchanges, the newest first. Who may not see sales sees none. */
+/** The shop's exchanges, the newest first. A user who may not see sales gets none. */
 export async function listSalesExchangesPage(
   database: Database,
   scope: CatalogScope,

@@ -3,7 +3,7 @@ import type { TradeProjections } from '../../projections/index.ts';
 import type { MoneyUser } from '../money-access.ts';
 import type { MoneyFlowService } from '../money-flow-service.ts';
 
-/** What the commands of the finance desk need of the running client. */
+/** The services that the commands of the finance desk use. */
 export interface FinanceRuntime extends Pick<TradeProjections, 'accounts'> {
   readonly money: MoneyFlowService;
 }
@@ -20,7 +20,7 @@ export function isPositiveAmount(amount: unknown): amount is number {
   return typeof amount === 'number' && Number.isFinite(amount) && amount > 0;
 }
 
-/** Nothing in place of blanks. */
+/** Undefined for a text that is missing or blank. */
 export function trimmed(text: string | null | undefined): string | undefined {
   return text?.trim() || undefined;
 }

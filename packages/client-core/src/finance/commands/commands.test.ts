@@ -17,7 +17,7 @@ import type { FinanceWriteAction } from './execute.ts';
 
 const STALE = '余款已变更或当前单据不可结算，请重新查询';
 
-/** What became of things that were done at once: what they answered, or why they were refused. */
+/** The results of work that was started at once: "done", or the reason of its refusal. */
 async function outcomes(...running: readonly Promise<unknown>[]): Promise<unknown[]> {
   const results = await Promise.allSettled(running);
   return results.map((result) => (result.status === 'fulfilled' ? 'done' : result.reason.message));

@@ -82,9 +82,9 @@ export async function executeAutoAllocatedPayment({
 interface SettlementSide {
   readonly partnerName: string | null | undefined;
   readonly prepareLinked: (linkedOrders: readonly LinkedOrder[]) => Model[];
-  /** For money that no document takes. */
+  /** Prepares the rows of money that no document takes. */
   readonly preparePlain: () => Model[];
-  /** Of the stored receipt or payment. */
+  /** The number of the stored receipt or payment. */
   readonly billNo: string;
 }
 

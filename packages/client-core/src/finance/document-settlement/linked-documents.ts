@@ -14,7 +14,7 @@ import { assertDocumentSettlementTarget } from './target.ts';
 /** How the one document that is settled is checked against what the user saw. */
 export interface SingleDocumentCheck {
   readonly documentTarget?: DocumentSettlementTarget | undefined;
-  /** Without a target: there is one document, and it takes the whole amount. */
+  /** Without a `documentTarget`, requires a single document that takes the whole amount. */
   readonly strictSingleDocument?: boolean | undefined;
   readonly expectedUnpaid?: number | undefined;
 }

@@ -27,7 +27,7 @@ import {
 } from './linked-documents.ts';
 
 interface Linked {
-  /** They are served in this order, each up to what it owes. */
+  /** The documents to settle in this order, each up to what it owes. */
   readonly linkedOrders: readonly LinkedOrder[];
 }
 

@@ -5,7 +5,7 @@ import { amountsEqual, fitsDecimalScale, toCents } from '@marwinto/shared/money'
 import { ValidationError } from '../../database/index.ts';
 import { isCancelledRow, type SettledHeader } from '../../reads/index.ts';
 
-/** Who settles where. */
+/** The user who settles, and the shop where he does. */
 export interface SettlementScope {
   readonly tenantId: string;
   readonly shopId: string;
@@ -16,7 +16,7 @@ export interface SettlementScope {
 const PURCHASE_PERMISSIONS = ['goods.purchase.view', 'goods.purchase.create', 'sensitive.price.purchase'];
 const SALES_PERMISSIONS = ['sales.view', 'sales.final_payment'];
 
-/** What the user sends back to settle exactly this document as he saw it, if he may settle it at all. */
+/** The target by which the page settles exactly the document it showed; undefined when this user can't settle it. */
 export function buildDocumentSettlementTarget(
   orderTable: SettlementOrderTable,
   head: SettledHeader,

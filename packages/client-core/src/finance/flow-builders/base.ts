@@ -20,13 +20,13 @@ interface FlowParams {
   readonly tenantId: string;
   readonly shopId: string;
   readonly flowType: string;
-  /** The sign says what it does to the balance. */
+  /** The amount, whose sign says how the flow changes the balance. */
   readonly amount: number;
   readonly referenceType?: MaybeText;
   readonly referenceNo?: MaybeText;
   readonly remark?: MaybeText;
   readonly operatedBy?: MaybeText;
-  /** The business time, where it isn't the time of writing. */
+  /** The business time, when it differs from the time of writing. */
   readonly occurredAt?: Date | undefined;
   readonly operatedAt: Date;
 }
@@ -45,14 +45,14 @@ export interface StoredValueFlowParams extends FlowParams {
   readonly customerId: string;
 }
 
-/** What all rows of one movement share. */
+/** The action and the times that all rows of one movement share. */
 export interface MoneyEvent {
   readonly action: FlowAction;
   readonly occurredAt: Date;
   readonly operatedAt: Date;
 }
 
-/** What a flow says beyond its document. */
+/** The fields of a flow that don't come from its document. */
 interface FlowOfDocument {
   readonly flowType: string;
   readonly amount: number;
@@ -61,7 +61,7 @@ interface FlowOfDocument {
 }
 type Partner = Pick<PartnerFlowParams, 'partnerType' | 'partnerId'>;
 
-/** Prepares the rows of money movements and reads nothing. */
+/** Prepares the rows of money movements without reading the database. */
 export class BaseFlowOperations {
   protected readonly database: Database;
 
@@ -202,7 +202,7 @@ function settlementFields(params: With<'paidAmount' | 'referenceType'>) {
   };
 }
 
-/** The user's remark; that of a reversal says what it is. */
+/** The user's remark, which a reversal marks as such. */
 export function markedRemark(remark: MaybeText, action: FlowAction): string {
   return (action === 'cancel' ? CANCELLATION_MARK : '') + (remark ?? '');
 }

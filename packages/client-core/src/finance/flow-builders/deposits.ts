@@ -6,7 +6,7 @@ import { BaseFlowOperations } from './base.ts';
 import type { With } from './params.ts';
 
 export class DepositOperations extends BaseFlowOperations {
-  /** The wallet grows by more than was paid when something was given on top. */
+  /** The wallet grows by the paid amount and the bonus together. */
   prepareDepositMoneyFlow(params: With<'partnerType' | 'partnerId'>): Model[] {
     const { partnerType, partnerId, depositAmount = 0, creditAmount = 0 } = params;
     const event = this.eventOf(params);

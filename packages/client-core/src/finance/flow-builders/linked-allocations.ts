@@ -5,12 +5,12 @@ export type OrderAllocationLine = OrderAllocation;
 export interface LinkedOrder {
   readonly orderId: string;
   readonly billNo: string;
-  /** When the settlement was planned. */
+  /** The unpaid amount at the time when the settlement was planned. */
   readonly unpaidAmount: number;
   readonly documentType?: 'sales_order' | 'sales_exchange' | undefined;
 }
 
-/** Serves the documents in their order, each up to what it owes. */
+/** Spreads the amount over the documents in their order, each up to what it owes. */
 export function computeLinkedOrderAllocations(
   linkedOrders: readonly LinkedOrder[],
   amount: number,
@@ -21,7 +21,7 @@ export function computeLinkedOrderAllocations(
   );
 }
 
-/** Parts what goes to sales from what goes to exchanges. */
+/** Separates the allocations to sales from those to exchanges. */
 export function splitLinkedReceiptAllocations<Line extends { readonly billNo: string }>(
   allocations: readonly Line[],
   linkedOrders: readonly Pick<LinkedOrder, 'billNo' | 'documentType'>[],

@@ -26,7 +26,7 @@ export class ManualOperations extends BaseFlowOperations {
     return [expense];
   }
 
-  /** A document is paid from the wallet. */
+  /** Pays a document from the partner's wallet. */
   prepareBalanceConsumeMoneyFlow(params: WalletMovement): Model[] {
     return this.prepareWalletMovement(params, {
       flowType: 'consume',
@@ -36,7 +36,7 @@ export class ManualOperations extends BaseFlowOperations {
     });
   }
 
-  /** What the partner gets back goes to the wallet. */
+  /** Puts the partner's refund into his wallet. */
   prepareBalanceRefundMoneyFlow(params: WalletMovement): Model[] {
     return this.prepareWalletMovement(params, {
       flowType: 'refund_in',
@@ -67,7 +67,7 @@ export class ManualOperations extends BaseFlowOperations {
     params: WalletMovement,
     movement: {
       readonly flowType: 'consume' | 'refund_in';
-      /** Of the receipt or payment. */
+      /** The sign of the amount on the receipt or payment. */
       readonly sign: 1 | -1;
       readonly settlementRemark: string;
       readonly walletRemark: string;

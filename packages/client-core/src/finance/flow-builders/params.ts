@@ -8,7 +8,7 @@ type MaybeText = string | null | undefined;
 export interface MoneyFlowParams {
   readonly tenantId: string;
   readonly shopId: string;
-  /** Of the document, without the prefix that its receipt or payment gets. */
+  /** The number of the document, without the prefix that its receipt or payment gets. */
   readonly billNo: string;
   /** The business time; now when absent. */
   readonly billDate?: Date | undefined;
@@ -17,7 +17,7 @@ export interface MoneyFlowParams {
   readonly operatedBy: string;
   readonly remark?: MaybeText;
   readonly paymentMethod?: MaybeText;
-  /** Where a receipt or payment names other documents than its own. */
+  /** The documents that a receipt or payment names, when they are others than its own. */
   readonly referenceNo?: MaybeText;
   readonly customerId?: MaybeText;
   readonly customerName?: MaybeText;
@@ -26,13 +26,13 @@ export interface MoneyFlowParams {
   readonly partnerType?: PartnerType | undefined;
   readonly partnerId?: MaybeText;
   readonly partnerName?: MaybeText;
-  /** What a sale or purchase comes to. */
+  /** The total of a sale or purchase. */
   readonly finalAmount?: number | undefined;
-  /** What was paid together with the document. */
+  /** The amount that was paid together with the document. */
   readonly paidAmount?: number | undefined;
-  /** Of an exchange: positive when the customer owes more. */
+  /** The net amount of an exchange: positive when the customer owes more. */
   readonly netAmount?: number | undefined;
-  /** Of a purchase return. */
+  /** The total of a purchase return. */
   readonly totalAmount?: number | undefined;
   readonly amount?: number | undefined;
   /** The part of a deposit that was paid, and the part that was given on top. */

@@ -12,7 +12,7 @@ import { BaseFlowOperations, type MoneyEvent, markedRemark } from './base.ts';
 import { computeLinkedOrderAllocations, type OrderAllocationLine } from './linked-allocations.ts';
 import type { With } from './params.ts';
 
-/** What the remarks of the flows say, when they are made and when they are taken back. */
+/** The purposes that the flows' remarks state, when the flows are made and when they are taken back. */
 const PURPOSES = {
   create: { payable: '应付增加', paid: '实付冲销', returned: '冲减应付' },
   cancel: { payable: '应付减少', paid: '实付回退', returned: '应付恢复' },
@@ -45,7 +45,7 @@ export class PurchaseFlowOperations extends BaseFlowOperations {
     return [payable, payment, this.supplierFlow(params, event, paid)];
   }
 
-  /** No money moves: the shop owes the supplier less. */
+  /** A purchase return moves no money: the shop only owes the supplier less. */
   preparePurchaseReturnMoneyFlow(params: With<'supplierId' | 'totalAmount'>): Model[] {
     const event = this.eventOf(params);
     const { action } = event;

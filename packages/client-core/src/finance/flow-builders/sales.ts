@@ -27,7 +27,7 @@ import type { With } from './params.ts';
 type MoneyRows = Pick<CompiledLedger, 'receipts' | 'arFlows' | 'assetFlows'>;
 
 export class SalesFlowOperations extends BaseFlowOperations {
-  /** For sales that no compiler sees. */
+  /** The money rows of a sale whose ledger wasn't compiled together with its goods. */
   prepareSaleMoneyFlow(params: With<'customerId' | 'finalAmount'>): Model[] {
     const event = this.eventOf(params);
     const money = compileSaleMoneyRows(ledgerEvent(params, event), {
@@ -41,13 +41,13 @@ export class SalesFlowOperations extends BaseFlowOperations {
     return this.prepareMoneyRows(money, params.referenceNo);
   }
 
-  /** For exchanges that no compiler sees. */
+  /** The money rows of an exchange whose ledger wasn't compiled together with its goods. */
   prepareSalesExchangeMoneyFlow(params: With<'customerId' | 'netAmount'>): Model[] {
     const { netAmount, paidAmount = 0, paymentMethod, referenceNo } = params;
     const event = this.eventOf(params);
     const ofLedger = ledgerEvent(params, event);
     if (paymentMethod === STORED_VALUE_METHOD) {
-      // Taken back, it stops counting with the exchange that it names.
+      // The stored value flow of a cancelled exchange stops counting with the exchange, and needs no reversal.
       const assetFlows = event.action === 'cancel' ? [] : exchangeStoredValueFlows(ofLedger, netAmount);
       return this.prepareMoneyRows({ receipts: [], arFlows: [], assetFlows }, referenceNo);
     }
@@ -79,7 +79,7 @@ export class SalesFlowOperations extends BaseFlowOperations {
       const remark = params.remark || `手动收款: ${customerName}`;
       return [receipt, this.receivedFlow(params, event, { amount, referenceType, remark })];
     }
-    // The grant of a top-up that is taken back stops counting with it.
+    // The stored value of a cancelled top-up stops counting with its receipt, and needs no reversal.
     if (event.action === 'cancel') return [receipt];
     const grant = this.prepareStoredValueFlowOp({
       tenantId: params.tenantId,
@@ -128,7 +128,7 @@ export class SalesFlowOperations extends BaseFlowOperations {
     return this.arFlowOf(params, event, customer, { ...received, flowType: 'receipt', amount });
   }
 
-  /** What the document comes to, then the money that came with it. */
+  /** Prepares the flow of the document's total first, then those of the money that came with it. */
   private prepareMoneyRows(
     { receipts, arFlows, assetFlows }: MoneyRows,
     referenceNo: string | null | undefined,

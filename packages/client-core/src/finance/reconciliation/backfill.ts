@@ -25,7 +25,7 @@ export interface BackfillReconciliationResult {
   readonly totalAllocated: number;
 }
 
-/** All steps onto one document. */
+/** All steps that put money on one document. */
 export interface OrderSteps {
   readonly orderId: string;
   readonly orderBillNo: string;
@@ -34,7 +34,7 @@ export interface OrderSteps {
   readonly steps: readonly SettlementStep[];
 }
 
-/** By table and bill number, in the order of the first steps. */
+/** Groups the steps by table and bill number, in the order in which the documents first appear. */
 export function groupStepsByOrder(steps: readonly BackfillSettlementStep[]): Map<string, OrderSteps> {
   const groups = new Map<string, OrderSteps>();
   for (const { orderId, orderBillNo, orderTable, sourceBillNo, amount } of steps) {
@@ -49,7 +49,7 @@ export function groupStepsByOrder(steps: readonly BackfillSettlementStep[]): Map
   return groups;
 }
 
-/** Links money and credit that lie idle to the partner's unpaid documents. What he owes stays as it is. */
+/** Puts a partner's unallocated money and credit on his unpaid documents. His balance stays as it is. */
 export async function executePartnerBackfillReconciliation(
   { database, offlineWrites }: Pick<MoneyAccess, 'database' | 'offlineWrites'>,
   params: MoneyUser & Pick<PartnerInShop, 'partnerType' | 'partnerId'>,

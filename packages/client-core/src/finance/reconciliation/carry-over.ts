@@ -20,11 +20,11 @@ export interface Succession {
   readonly table: SettlementOrderTable;
   /** The voided document. */
   readonly from: string;
-  /** The one that has taken its place. */
+  /** The document that replaces it. */
   readonly to: string;
 }
 
-/** Money that a voided document was paid with later goes on to the one in its place. A second time does nothing. */
+/** Moves money that settled a voided document later on to its replacement. A second run does nothing. */
 export async function carryOverSettlements(
   { database, offlineWrites }: Pick<MoneyAccess, 'database' | 'offlineWrites'>,
   params: MoneyUser & Succession,
@@ -50,7 +50,7 @@ function readSuccessor(
   const find = (billNo: string) => findLatestSettledDocument(database, table, { tenantId, billNo });
   const [old, successor] = [find(from), find(to)];
   if (!old?.isCancelled || !successor) return [];
-  // It may have been opened anew because it was somebody else's.
+  // The replacement can be for another partner, who must not get this money.
   const partnerOf = ({ raw }: SettledDocument) => Reflect.get(raw, SETTLED_DOCUMENTS[table].partnerColumn);
   const partnerId = partnerOf(old);
   if (partnerId !== partnerOf(successor)) return [];

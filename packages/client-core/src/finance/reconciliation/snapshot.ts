@@ -10,7 +10,7 @@ import { queryPartnerAccountBalance } from '../../reads/index.ts';
 import { type OpenDocumentsScope, readOpenDocuments, toSettlementCandidate } from '../open-documents.ts';
 import { type AllocatableSource, loadAllocatablePartnerSources, type PartnerInShop } from './sources.ts';
 
-/** Why a partner's balance differs from his unpaid documents, and what would settle them. */
+/** A partner's balance and unpaid documents, with the money and credit that would settle them. */
 export interface PartnerReconciliationSnapshot {
   /** Positive: the customer owes the shop, or the shop owes the supplier. */
   readonly partnerBalance: number;

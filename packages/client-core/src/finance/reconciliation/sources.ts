@@ -130,7 +130,7 @@ function readReturnCredits({ database, tenantId, shopId, partnerId }: PartnerInS
   return toCredits(database, 'purchase_orders', 'purchase_return', returns, creditOf);
 }
 
-/** A return's credit goes to the document that the goods came with first. */
+/** The credit of a return goes first to the document that its goods came with. */
 function toCredits<Row extends RowOf<SalesExchange> | RowOf<PurchaseReturn>>(
   database: Database,
   originalTable: keyof typeof ORIGINAL_MODELS,
@@ -160,7 +160,7 @@ function toCredits<Row extends RowOf<SalesExchange> | RowOf<PurchaseReturn>>(
 
 const ORIGINAL_MODELS = { sales_orders: SalesOrder, purchase_orders: PurchaseOrder } as const;
 
-/** The documents that versions belong to, by the versions' row ids. */
+/** The bill number of each version's document, by the version's row id. */
 export function loadOriginalOrderBillNoMap(
   database: Database,
   table: keyof typeof ORIGINAL_MODELS,

@@ -88,7 +88,7 @@ function findDeposit(
   return deposit;
 }
 
-/** How the deposit was paid, unless it was only credited. */
+/** The partner's name and payment method of a paid deposit; null when the deposit was only credited. */
 function findSettlement(
   database: Database,
   { tenantId, shopId, partnerType, billNo }: ReverseDepositParams,

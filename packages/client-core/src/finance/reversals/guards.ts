@@ -42,7 +42,7 @@ export function findExpense(
   return findMoneyRow(database, Expense, tenantId, billNo, shopId);
 }
 
-/** The number is that of the row itself. */
+/** `billNo` is the number of the row itself, with its prefix. */
 export function findMoneyRow<M extends Model<MoneyRow>>(
   database: Database,
   model: ModelClass<M>,

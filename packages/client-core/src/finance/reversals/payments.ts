@@ -20,7 +20,7 @@ export interface ReversePaymentParams extends MoneyUser {
   readonly remark?: string | null | undefined;
 }
 
-/** The rest counts only where the payment itself is not on this device. */
+/** The fields below stand in for a payment that isn't on this device. */
 export interface ReplayPaymentReversalParams extends ReversePaymentParams {
   readonly supplierId: string;
   readonly supplierName?: string | null | undefined;
@@ -57,7 +57,7 @@ export async function reverseManualPayment(
   });
 }
 
-/** Repeats a void that was made elsewhere. Nobody's rights are asked again. */
+/** Repeats a void that was made elsewhere, where the user's permissions were checked. */
 export async function reconcileReverseManualPayment(
   { database }: Pick<MoneyAccess, 'database'>,
   params: ReplayPaymentReversalParams,

@@ -40,11 +40,11 @@ export interface ReverseReceiptParams extends MoneyUser {
   readonly billNo: string;
   readonly billDate?: Date | undefined;
   readonly remark?: string | null | undefined;
-  /** A second try under it is the same void. */
+  /** A repeated request with the same id is the same void. */
   readonly clientRequestId?: string | undefined;
 }
 
-/** The rest counts only where the receipt itself is not on this device. */
+/** The fields below stand in for a receipt that isn't on this device. */
 export interface ReplayReceiptReversalParams extends ReverseReceiptParams {
   readonly amount: number;
   readonly customerId: string;
@@ -69,7 +69,7 @@ export async function reverseManualReceipt(money: MoneyAccess, params: ReverseRe
   const sourceBillNo = normalizeReceiptSourceBillNo(params.billNo);
   const reverseBillNo = buildReceiptBillNo(sourceBillNo, 'cancel');
   const found = findReceiptBySourceBillNo(database, tenantId, sourceBillNo, shopId);
-  // An older program knew no top-ups: until the server has sent the receipts again, each may be one.
+  // Receipts of an older version don't tell top-ups apart: until the server has sent them again, each may be one.
   if (found?.receipt_kind === null && getPullSchema(database).migration) {
     throw new ValidationError('程序升级后尚未同步，请联网同步后再作废收款单');
   }
@@ -97,7 +97,7 @@ export async function reverseManualReceipt(money: MoneyAccess, params: ReverseRe
   });
 }
 
-/** The server holds what customers have stored. Its rows come with the next synchronisation. */
+/** The server holds the stored value, so it cancels the top-up. The rows come with the next synchronisation. */
 async function cancelTopUp(
   money: MoneyAccess,
   { clientRequestId, billDate, remark, ...scope }: ReverseReceiptParams,
@@ -115,7 +115,7 @@ async function cancelTopUp(
   await requireOnlineTrade(money).executeCommand(scope, 'retail.cancelReceipt', command, options);
 }
 
-/** Repeats a void that was made elsewhere. Nobody's rights are asked again. */
+/** Repeats a void that was made elsewhere, where the user's permissions were checked. */
 export async function reconcileReverseManualReceipt(
   { database }: Pick<MoneyAccess, 'database'>,
   params: ReplayReceiptReversalParams,
@@ -247,7 +247,7 @@ function prepareReversal(
     operatedAt: now,
     remark: remark ?? undefined,
     automatic,
-    // Whether the customer still has it was asked where the void was made.
+    // The customer's balance was checked where the void was made, so the check always passes here.
     storedValueBalance: receipt.amount,
     deallocations: holders
       .filter(({ head }) => !isDocumentTerminalCancelled(head))

@@ -56,7 +56,7 @@ export class TestDesk implements FinanceRuntime {
     return partner.id;
   }
 
-  /** One piece. Answers the number of the sale. */
+  /** Sells one piece, and returns the number of the sale. */
   async sell(customerId: string, price: number, paidAmount = 0): Promise<string> {
     const billNo = nextBillNo('SO');
     const items = [{ ...this.goods, unitPrice: price }];

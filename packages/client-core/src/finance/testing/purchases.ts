@@ -33,7 +33,7 @@ export class TestPurchases {
     await this.runtime.purchaseOrders.cancel(cancellationOf(billNo));
   }
 
-  /** What the supplier owes for the goods settles the shop's open orders, `preferredOrderBillNo` first. */
+  /** The supplier's credit for the goods settles the shop's open orders, `preferredOrderBillNo` first. */
   async giveBack(supplierId: string, totalAmount: number, preferredOrderBillNo = ''): Promise<string> {
     const bill = await this.billOf(nextBillNo('PR'), supplierId, totalAmount);
     const originalOrderId = this.runtime.events.getLatestState(

@@ -32,7 +32,7 @@ export interface CheckDeskRuntime extends Pick<TradeProjections, 'inventory'> {
   readonly inventoryService: Pick<InventoryService, 'createCheck' | 'voidCheckByBillNo'>;
 }
 
-/** What the form sends. `billNo` comes from the attempt that it runs in. */
+/** The input of the form. `billNo` comes from the attempt that it runs in. */
 export type InventoryCheckInput = Omit<CheckInput, 'clientRequestId'> & {
   readonly billNo?: string | undefined;
 };
@@ -133,7 +133,7 @@ function withBookQuantities(
   return { ...line, skuState: { ...skuState, allocations: cells } };
 }
 
-/** Whoever counted must learn that goods were sold meanwhile. */
+/** Words the refusal so that the user learns that goods were sold during the count. */
 async function withReadableConflict<Result>(work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();

@@ -17,7 +17,7 @@ import {
   resolveAdminDayRange,
 } from '../../reads/index.ts';
 
-/** The shop's counts, the newest first. Who may not see them sees none. */
+/** The shop's counts, the newest first. A user who may not see them gets none. */
 export async function listInventoryChecksPage(
   database: Database,
   scope: CatalogScope,
@@ -45,7 +45,7 @@ function toItems(
   checks: readonly RowOf<InventoryCheck>[],
 ): InventoryCheckListItem[] {
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
-  // Who counts without knowing the stock must not read it in the count.
+  // A user who counts without knowing the stock must not read it in the count.
   const seesStock = matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
   const mayVoid = matchesPermission(permissions, 'goods.inventory_check.void');
   const billNos = checks.map((check) => check.bill_no);

@@ -35,7 +35,7 @@ export interface InventoryCheckHeaderInput extends InventoryCheckHeader {
   readonly permissions?: readonly string[] | undefined;
 }
 
-/** What was counted: SKUs as they are, or lines that may name colours and sizes the catalogue lacks. */
+/** The counted goods: SKUs as they are, or lines that may name colours and sizes the catalogue lacks. */
 export type InventoryCheckSource =
   readonly InventoryCheckSubmitDetail[] | { readonly items: readonly CartItem[] };
 
@@ -63,7 +63,7 @@ export interface NewCheck {
   readonly assertBooksStillUnchanged: () => void;
 }
 
-/** So many SKUs are read at a time: the counter goes on in between. */
+/** This many SKUs are read at a time, so that the counter goes on in between. */
 const SKUS_AT_ONCE = 500;
 
 /** Adds all rows of a new check, and refuses it when the stock has moved since it was counted. */
@@ -132,7 +132,7 @@ async function materializeDetails(
   return details;
 }
 
-/** A count says what is there, not what was sold meanwhile: booked on other books, it would undo the sale. */
+/** Throws when the books have changed since the count: booked on other books, it would undo a sale made meanwhile. */
 function assertBooksUnchanged(
   database: Database,
   tenantId: string,

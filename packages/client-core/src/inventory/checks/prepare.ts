@@ -24,7 +24,7 @@ export interface InventoryCheckOpsParams {
   readonly header: InventoryCheckHeader;
   readonly details: readonly InventoryCheckSubmitDetail[];
   readonly snapshotBySkuBusinessId: ReadonlyMap<string, LoadedLineSnapshot>;
-  /** For details without a cost of their own. */
+  /** The costs for details without one of their own. */
   readonly costMap: ReadonlyMap<string, number>;
 }
 
@@ -34,7 +34,7 @@ export interface PreparedInventoryCheck {
   readonly billNo: string;
 }
 
-/** The header of a new check, and what makes the rows of each of its lines. */
+/** The header of a new check, and the function that makes the rows of each of its lines. */
 export interface BegunInventoryCheck {
   readonly check: InventoryCheck;
   readonly details: readonly InventoryCheckSubmitDetail[];
@@ -42,8 +42,8 @@ export interface BegunInventoryCheck {
 }
 
 /**
- * All rows of a new check. Every line given becomes a detail; only a difference moves stock. Whoever writes them has
- * checked the permission, the bill number and the books.
+ * All rows of a new check. Every line given becomes a detail; only a difference moves stock. The caller has checked the
+ * permission, the bill number and the books.
  */
 export function prepareInventoryCheckOps(params: InventoryCheckOpsParams): PreparedInventoryCheck {
   const { check, details, prepareLine } = beginInventoryCheck(params);

@@ -15,7 +15,7 @@ type MovementRow = RowOf<StockMovement>;
 export interface StockMovementSnapshot {
   readonly id: string;
   readonly type: string;
-  /** Signed, in base units. */
+  /** The signed quantity in base units. */
   readonly quantity: number;
   readonly referenceType: string | null;
   readonly referenceNo: string | null;
@@ -39,7 +39,7 @@ export interface EnrichedStockMovement {
 }
 
 export interface StockMovementView {
-  /** The newest first. */
+  /** The movements, the newest first. */
   readonly movements: readonly EnrichedStockMovement[];
   readonly currentStock: number;
   /** Present when a product was named. */

@@ -87,7 +87,7 @@ export class StockRoom {
     return sku.business_id;
   }
 
-  /** In the shop where the user works. */
+  /** The stock of a SKU, by default in the shop where the user works. */
   async stockOf(skuBusinessId: string, shopId = SHOP): Promise<number> {
     return this.runtime.inventoryService.getSkuInventory(TENANT, shopId, skuBusinessId);
   }

@@ -18,7 +18,7 @@ export interface TransferDeskRuntime extends Pick<TradeProjections, 'inventory'>
   readonly inventoryTransfers: Pick<InventoryTransferService, 'create' | 'cancel'>;
 }
 
-/** What the form sends. `billNo` comes from the attempt that it runs in. */
+/** The input of the form. `billNo` comes from the attempt that it runs in. */
 export type InventoryTransferInput = Omit<TransferInput, 'clientRequestId'> & {
   readonly billNo?: string | undefined;
 };

@@ -16,7 +16,7 @@ import {
 } from '../../reads/index.ts';
 import { readTransferShops } from '../transfers/index.ts';
 
-/** What the shop has sent and received, the newest first. Who may not see transfers sees none. */
+/** The transfers that the shop has sent and received, the newest first. A user who may not see them gets none. */
 export async function listInventoryTransfersPage(
   database: Database,
   scope: CatalogScope,

@@ -4,10 +4,10 @@ import { measureFromCatalog } from '@marwinto/shared/units';
 
 export interface TransferStockRow {
   readonly skuBusinessId: string;
-  /** Shown to the user. */
+  /** The name of the goods that the user sees. */
   readonly productLabel: string;
   readonly measureUnit?: string | undefined;
-  /** In base units, as is the stock of the shop that sends the goods. */
+  /** The quantity in base units, as is the stock of the shop that sends the goods. */
   readonly quantity: number;
   readonly inventory: number;
 }

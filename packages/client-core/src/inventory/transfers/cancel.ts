@@ -14,7 +14,7 @@ import { TRANSFER_REFERENCE_TYPE } from './create.ts';
 
 export interface InventoryTransferCancelParams {
   readonly tenantId: string;
-  /** Where the user works. */
+  /** The shop where the user works. */
   readonly shopId: string;
   readonly billNo: string;
   readonly reason?: string | undefined;
@@ -25,7 +25,7 @@ export interface InventoryTransferCancelParams {
 interface StoredTransfer {
   readonly head: InventoryTransfer;
   readonly lines: readonly InventoryTransferDetail[];
-  /** In both shops. */
+  /** The movements in both shops. */
   readonly movements: readonly RowOf<StockMovement>[];
 }
 

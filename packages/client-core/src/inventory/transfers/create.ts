@@ -19,7 +19,7 @@ export const TRANSFER_REFERENCE_TYPE = 'inventory_transfer';
 
 export interface InventoryTransferParams {
   readonly tenantId: string;
-  /** Where the user works: the goods leave from here. */
+  /** The shop where the user works: the goods leave from here. */
   readonly shopId: string;
   readonly billNo: string;
   readonly sourceShopId: string;
@@ -68,7 +68,7 @@ export async function readNewTransfer(
   return { items, stock, pieceCosts };
 }
 
-/** Answers the header. What the goods were worth in one shop they are worth in the other. */
+/** Returns the header. The goods keep their value in the other shop. */
 export function writeNewTransfer(
   { database, eventStore }: TransferDependencies,
   params: InventoryTransferParams,

@@ -54,7 +54,7 @@ interface Partner {
   readonly partnerId: string;
 }
 
-/** What a product costs this customer, or costs at this supplier. */
+/** The price of a product for this customer, or at this supplier. */
 export function loadPartnerProductQuote(
   database: Database,
   scope: CatalogScope,
@@ -63,7 +63,7 @@ export function loadPartnerProductQuote(
   return quoteProduct(readOffer(database, scope, { partnerType, partnerId }, [productId]), productId);
 }
 
-/** The same for all goods of a bill, each once. One that can't be quoted fails them all. */
+/** The quotes for all goods of a bill, each once. One that can't be quoted fails them all. */
 export function loadSaleProductQuoteBatch(
   database: Database,
   scope: CatalogScope,
@@ -74,7 +74,7 @@ export function loadSaleProductQuoteBatch(
   return ids.map((id) => quoteProduct(offer, id));
 }
 
-/** All that the quotes of some products say, read once for all of them. */
+/** The data for the quotes of some products, read once for all of them. */
 interface Offer {
   readonly partnerType: PartnerType;
   readonly products: ReadonlyMap<string, Product>;

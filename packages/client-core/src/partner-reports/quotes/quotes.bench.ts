@@ -5,7 +5,7 @@ import { openShop } from '@marwinto/tools/shop';
 import { InventoryProjectionService } from '../../projections/index.ts';
 import { loadSaleProductQuoteBatch } from './index.ts';
 
-/** What the cashier waits for when the customer of a bill changes, in a shop with years of history. */
+/** The quotes that a cashier waits for when the customer of a bill changes, in a shop with years of history. */
 
 const PRODUCTS_OF_A_BILL = 20;
 const BILLS = 200;
@@ -27,7 +27,7 @@ const products = storage
 
 const [busiest, ...customers] = busiestPartners('sales_orders', 'customer_id');
 measureQuotes('customer', 'a customer', customers);
-// Most sales are the walk-in customer's. With a phone of his own he is somebody who comes many times a day.
+// Most sales are the walk-in customer's. With a phone of his own he counts as one who comes many times a day.
 storage.run(`update customers set phone = '1' where id = ?`, [busiest?.id ?? '']);
 measureQuotes('customer', 'a customer with 10,000 sales', busiest ? [busiest] : [], 40);
 measureQuotes('supplier', 'a supplier', busiestPartners('purchase_orders', 'supplier_id'));

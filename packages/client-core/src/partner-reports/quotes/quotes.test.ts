@@ -98,7 +98,7 @@ function quote(partnerId = '王姐', permissions = scope.permissions): PartnerPr
   );
 }
 
-/** Red and blue. */
+/** The prices of the red and of the blue SKU. */
 const historyOf = (partnerId?: string) =>
   quote(partnerId).skus.map(({ historyPiecePrice }) => historyPiecePrice);
 

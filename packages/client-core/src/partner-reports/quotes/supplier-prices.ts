@@ -9,7 +9,7 @@ import {
 import { fetchByTenantAndFieldChunks, ProductSupplier } from '../../database/index.ts';
 import { fetchSkuSupplierPriceMap, isPreferredSupplierLink } from '../../reads/index.ts';
 
-/** What a supplier is registered to ask, where it is. */
+/** The prices that are registered for a supplier. */
 export interface RegisteredSupplierQuotes {
   readonly bySku: ReadonlyMap<string, number>;
   readonly byProduct: ReadonlyMap<string, number>;
@@ -49,7 +49,7 @@ export interface QuotedLine {
   readonly skuBusinessIds: readonly string[];
 }
 
-/** What was last paid goes before what is registered. */
+/** Puts the price that was last paid before the one that is registered. */
 export function mergeSupplierHistoryLookup(
   deals: PartnerQuoteLookup,
   registered: RegisteredSupplierQuotes,

@@ -12,7 +12,7 @@ import {
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { Customer, findOptionalById } from '../../database/index.ts';
 
-/** From here on it is quicker to begin with the goods. */
+/** With more documents than this it is quicker to begin with the goods. */
 const MANY_DOCUMENTS = 1000;
 
 export interface PartnerQuoteQuery extends Pick<PartnerQuotePolicy, 'partnerRole' | 'sources' | 'scope'> {
@@ -20,11 +20,11 @@ export interface PartnerQuoteQuery extends Pick<PartnerQuotePolicy, 'partnerRole
   readonly shopId: string;
   readonly partnerId: string;
   readonly productBusinessIds: readonly string[];
-  /** Those of the products whose own price is wanted. */
+  /** The SKUs of the products whose own price is wanted. */
   readonly skuBusinessIds?: readonly string[] | undefined;
 }
 
-/** What a partner last paid, or was paid, for goods. The walk-in customer is somebody else every time. */
+/** The prices that a partner last paid, or was paid. The walk-in customer has none, being somebody else every time. */
 export function loadPartnerQuotes(database: Database, query: PartnerQuoteQuery): PartnerQuoteLookup {
   const { partnerRole, sources, partnerId, tenantId } = query;
   assertPartnerQuoteSourcesForRole(partnerRole, sources);

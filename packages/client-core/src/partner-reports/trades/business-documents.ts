@@ -23,7 +23,7 @@ import { sumDocuments } from '../../reports/index.ts';
 import { type QuantityLine, readQuantityLines } from '../document-lines.ts';
 import { documentScopeOf, type PartnerReportScope, periodConditions } from '../partner-scope.ts';
 
-/** A document in short, with what is still open of it. */
+/** A document in short, with its unpaid amount. */
 export interface PartnerBusinessDoc {
   readonly id: string;
   readonly eventType: 'sales_order' | 'sales_exchange' | 'purchase_order' | 'purchase_return';
@@ -42,7 +42,7 @@ export interface PartnerBusinessDoc {
 
 type Header = Pick<RowOf<SalesOrder>, 'id' | 'bill_no' | 'bill_date'>;
 
-/** The newest first. Fails if a document doesn't add up. */
+/** The documents of a partner, the newest first. Fails if one doesn't add up. */
 export function getPartnerBusinessDocs(database: Database, scope: PartnerReportScope): PartnerBusinessDoc[] {
   const isCustomer = scope.partnerType === 'customer';
   sumDocuments(database, isCustomer ? 'sales' : 'purchases', documentScopeOf(scope));
@@ -135,7 +135,7 @@ function describe<Event extends PartnerBusinessDoc['eventType']>(
   return { id: `${eventType}:${id}`, eventType, partnerType, billNo, billDate: new Date(bill_date) };
 }
 
-/** Answers what is open of a document, money that was linked to it later included. */
+/** Returns the unpaid amount of a document by its number, money that was linked to it later included. */
 function readUnpaid(
   database: Database,
   tenantId: string,

@@ -24,7 +24,7 @@ export interface SupplierTradeSummary {
   readonly netAmount: number;
 }
 
-/** Fails if a document doesn't add up, as do all trade reports. */
+/** The goods that a customer has bought. Fails if a document doesn't add up, as do all trade reports. */
 export function getCustomerGoodsSummary(database: Database, scope: PartnerReportScope): CustomerGoodsSummary {
   const documents = documentScopeOf(scope);
   const { order, out, return: returned } = sumDocuments(database, 'sales', documents);

@@ -53,7 +53,7 @@ const SOLD_LINES = [
   ['sales_exchanges', 'sales_exchange_return_details'],
 ] as const;
 
-/** In how many documents each product was sold or came back. */
+/** The number of documents in which each product was sold or came back. */
 function countDocuments({ storage }: Database, scope: PartnerReportScope): ReadonlyMap<string, number> {
   const isActive = activeHeaderWhere(documentScopeOf(scope));
   const lines = SOLD_LINES.map(
@@ -69,7 +69,7 @@ function countDocuments({ storage }: Database, scope: PartnerReportScope): Reado
   return new Map(counts.map(({ id, documents }) => [id, documents]));
 }
 
-/** By the parts of the keyword that can name a product. */
+/** Finds products by the parts of the keyword that can name one. */
 function filterByCode(products: readonly RankedProduct[], keyword = ''): readonly RankedProduct[] {
   if (keyword.trim() === '') return products;
   const plan = buildProductSearchRecallPlan(buildProductSearchIntent(keyword));

@@ -13,7 +13,7 @@ interface ProductFacts {
   readonly categoryName: string | null;
 }
 
-/** What a supplier has delivered less what went back to him. */
+/** The products that a supplier has delivered, less those that went back to him. */
 export function rankPurchasedProducts(
   database: Database,
   scope: PartnerReportScope,

@@ -14,7 +14,7 @@ export interface PartnerSkuBreakdownRow {
   readonly profit: number;
 }
 
-/** What a customer has bought of one product, the colours and sizes that he takes most of first. */
+/** A customer's purchases of one product, by colours and sizes, those that he takes most of first. */
 export function getPartnerSkuBreakdown(
   database: Database,
   scope: DocumentScope,

@@ -4,7 +4,7 @@ const HEIGHT_DOTS = 64;
 interface Symbology {
   readonly code: number;
   readonly accepts: RegExp;
-  /** What stands before the data in the command. */
+  /** The characters before the data in the command. */
   readonly prefix?: string;
 }
 

@@ -97,7 +97,7 @@ function dividersWith(pins: number): Dividers {
   return { first: lineAt(0), inner: lineAt(INNER_DIVIDER_DOT), last: lineAt(RIGHT_EDGE_DOT) };
 }
 
-/** Where the dividers of a row stand, in dots from the left. */
+/** The places of a row's dividers, in dots from the left. */
 function gridDividerOffsets(widths: readonly number[]): ReadonlySet<number> {
   if (widths.length === 0) return new Set();
   let column = 0;
@@ -109,7 +109,7 @@ function gridDividerOffsets(widths: readonly number[]): ReadonlySet<number> {
   return new Set([0, ...dividers]);
 }
 
-/** One band of pins high. */
+/** A picture that is one band of pins high. */
 function picture(dots: number, pinsAt: (dot: number) => number): Uint8Array {
   const head = [...BIT_IMAGE_24_PIN, ...lowHigh(dots)];
   const bytes = new Uint8Array(head.length + dots * 3);

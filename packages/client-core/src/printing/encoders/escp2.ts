@@ -12,7 +12,7 @@ const LINE_SPACING_1_6 = [0x1b, 0x32];
 const CANCEL_BOTTOM_MARGIN = [0x1b, 0x4f];
 const BOLD_ON = [0x1b, 0x45];
 const BOLD_OFF = [0x1b, 0x46];
-/** Each with 1 to switch it on and 0 to switch it off. */
+/** These commands take 1 to switch on and 0 to switch off. */
 const DOUBLE_WIDTH = [0x1b, 0x57];
 const DOUBLE_HEIGHT = [0x1b, 0x77];
 /** Chinese characters ignore the two above, and only know both at once. */

@@ -22,7 +22,7 @@ export const ALIGN: Readonly<Record<PrintAlign, readonly number[]>> = {
 };
 const BOLD_ON = [0x1b, 0x45, 1];
 const BOLD_OFF = [0x1b, 0x45, 0];
-/** Feeds to the knife first. */
+/** Feeds the paper to the knife first. */
 const CUT_PAPER = [0x1d, 0x56, 0x41, 0x10];
 export const LINE_FEED = 0x0a;
 const ESC_POS_FONT_A_CELL_DOTS = 12;
@@ -34,7 +34,7 @@ export interface EscPosOptions {
   readonly textEncoding?: string;
 }
 
-/** The bytes of a ticket for a thermal printer. What can't be printed is left out; the rest of the ticket comes. */
+/** The bytes of a ticket for a thermal printer. What can't be printed is left out, so that the rest of it comes. */
 export function encodeCommands(
   commands: readonly PrintCommand[],
   { paperSize, textEncoding }: EscPosOptions,

@@ -1,6 +1,6 @@
 import type { LineCommand, PrintCommand } from '../commands.ts';
 
-/** Makes one rule of those that stand next to each other or have a single empty line between them. */
+/** Merges rules that stand next to each other or have a single empty line between them. */
 export function collapseAdjacentLines(commands: readonly PrintCommand[]): PrintCommand[] {
   const kept: PrintCommand[] = [];
   for (const command of commands) {

@@ -4,7 +4,7 @@ import { getTableCellDisplayWidth } from '../text-width.ts';
 /** Two Chinese characters, such as the heading 数量, may take columns from their neighbours rather than wrap. */
 const SHORT_HEADER_LABEL_MAX_DISPLAY_WIDTH = 4;
 
-/** Shares the line among the cells. What rounding leaves over goes to the last one. */
+/** Shares the line among the cells. The last one gets the rest from rounding. */
 export function allocateTableColumnWidths(
   cells: readonly PrintTableCell[],
   columns: number,

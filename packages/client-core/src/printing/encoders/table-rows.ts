@@ -18,7 +18,7 @@ export function renderTableRowCells(cells: readonly PrintTableCell[], widths: re
   );
 }
 
-/** The printed lines of a row with what stands between its cells. */
+/** The printed lines of a row, with the dividers between its cells. */
 export function renderTableRowLines(
   cells: readonly PrintTableCell[],
   variant: TableRowVariant | undefined,

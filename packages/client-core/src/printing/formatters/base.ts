@@ -12,7 +12,7 @@ import { appendFooter } from './footer.ts';
 import { appendHeader } from './header.ts';
 import { resolveTicketPartner, wrapDeletedPartnerText } from './partner-name.ts';
 
-/** Lays out a document as print commands. What differs from kind to kind is the title and the body. */
+/** Lays out a document as print commands. Each kind of document brings its title and body. */
 export abstract class BaseFormatter<Options extends DocumentPrintOptions> {
   format(
     context: FormatterContext,

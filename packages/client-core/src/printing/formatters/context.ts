@@ -6,7 +6,7 @@ import type { TicketPage } from '../ticket-page.ts';
 /** Thermal paper, a dot-matrix page or a ticket that is sent to the customer. */
 export type PrintMedium = 'print-58' | 'print-80' | 'print-dm' | 'share';
 
-/** What is known of a print beside the document. */
+/** The facts about a print that aren't in the document. */
 export interface FormatterContext {
   /** Empty when the shop has no name to print. */
   readonly shopName: string;
@@ -27,11 +27,11 @@ export interface FormatterContext {
   readonly showCumulativeDebt?: boolean | undefined;
   readonly showProductBarcode?: boolean | undefined;
   readonly showRepurchaseMark?: boolean | undefined;
-  /** Of a sale; by the width of the paper when absent. */
+  /** The layout of a sale; the width of the paper decides when absent. */
   readonly audience?: 'wholesale' | 'retail' | undefined;
 }
 
-/** What every document tells of itself. */
+/** The fields that every printed document has. */
 export interface DocumentPrintOptions {
   readonly billNo: string;
   readonly billDate: Date | string;
@@ -46,7 +46,7 @@ export interface DocumentPrintOptions {
 
 export interface TicketPartner {
   readonly role: 'customer' | 'supplier';
-  /** As it is printed. */
+  /** The name as it is printed. */
   readonly name: string;
   readonly phone?: string | undefined;
 }

@@ -52,7 +52,7 @@ function appendLetterhead({ page, context }: TicketDraft, showsShopName: boolean
   page.feed();
 }
 
-/** Twice the size where that still fits on one line. */
+/** Doubles the size of the shop's name when it still fits on one line. */
 function pickShopNameMagnification(text: string, lineWidth: number): number {
   return getDisplayWidth(text) * 2 <= lineWidth ? 2 : 1;
 }

@@ -19,7 +19,7 @@ const START_WIDTHS = {
   amount: 8,
 } as const satisfies ColumnWidths;
 
-/** While there is room, each column gets what its widest text takes. */
+/** The order in which columns grow to the width of their widest text, while there is room. */
 const GROWTH_ORDER: readonly ColumnKind[] = ['amount', 'unitPrice', 'quantity', 'pack', 'barcode', 'spec'];
 
 /** A grid has a divider before, between and after its columns. */

@@ -23,7 +23,7 @@ export interface DmTradeSection {
 
 export interface DmStockItem extends PrintedGoods {
   readonly name: string;
-  /** One for each quantity column. */
+  /** The texts of the quantity columns, one for each. */
   readonly values: readonly string[];
 }
 

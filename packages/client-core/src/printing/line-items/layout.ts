@@ -18,7 +18,7 @@ export type ColumnTexts = Partial<Readonly<Record<ColumnKind, string>>>;
 export type ColumnWidths = Partial<Readonly<Record<ColumnKind, number>>>;
 
 export interface LineItemLayout {
-  /** From left to right: columns of the printer, or shares of the line. Without one, the name stands above. */
+  /** The widths from left to right: columns of the printer, or shares of the line. A name without one stands above. */
   readonly widths: ColumnWidths;
   readonly variant: 'spaced' | 'bit-image-grid';
 }
@@ -29,7 +29,7 @@ export interface LineItemTotals {
   readonly amount: string;
 }
 
-/** All that a layout must have room for. */
+/** The texts that a layout must have room for. */
 export interface LineItemTableContent {
   readonly items: readonly LineItemRow[];
   readonly totals?: readonly LineItemTotals[];
@@ -86,7 +86,7 @@ export function buildSalesTotalsRows(
   return buildLineItemTableRows(layout, { name: label, quantity, amount }, { bold });
 }
 
-/** What the widest text of each column takes, totals included. */
+/** The width of the widest text in each column, totals included. */
 export function naturalWidths({ items, totals = [] }: LineItemTableContent, columns: ColumnWidths) {
   const rows: readonly ColumnTexts[] = [...items.map((item) => itemTexts(item, columns)), ...totals];
   return (kind: ColumnKind): number => maxDisplayWidth(rows.map((texts) => texts[kind]));
@@ -96,7 +96,7 @@ export function maxDisplayWidth(texts: readonly (string | undefined)[]): number 
   return Math.max(0, ...texts.map((text) => (text ? getTableCellDisplayWidth(text) : 0)));
 }
 
-/** Evenly; what can't be shared goes to the first columns. */
+/** Shares the extra width evenly. The first columns get the rest. */
 export function distributeColumnWidths(widths: readonly number[], extra: number): number[] {
   const share = Math.floor(extra / widths.length);
   const rest = extra % widths.length;

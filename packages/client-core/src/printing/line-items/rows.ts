@@ -90,7 +90,7 @@ export function formatQuantityWithPackUnit(quantity: number, goods: PrintedGoods
   });
 }
 
-/** Nothing where the quantity as such says it all. */
+/** Undefined when the quantity alone is enough. */
 export function formatThermalSalesQuantity(
   item: PrintedGoods & { readonly quantity: number },
   showConversion: boolean,

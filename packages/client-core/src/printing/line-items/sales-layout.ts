@@ -70,7 +70,7 @@ export function resolveSalesLayout(content: LineItemTableContent, choice: SalesL
   return needsMeasure ? buildMeasuredSalesLayout(content, choice, spreadsSpareWidth) : standard;
 }
 
-/** A price that runs on in the next line reads as a smaller one. */
+/** Whether all figures fit on one line, because a price that runs on in the next line reads as a smaller one. */
 function figuresFit({ widths }: LineItemLayout, content: LineItemTableContent, lineWidth: number): boolean {
   const kinds = columnsOf(widths);
   const cells = kinds.map((kind) => ({ text: '', flex: widths[kind] ?? 0 }));

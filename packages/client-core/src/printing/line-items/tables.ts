@@ -26,7 +26,7 @@ export interface SalesTableOptions {
   readonly ruleBetweenItems?: boolean;
 }
 
-/** Answers the layout, for totals to stand under their columns. */
+/** Returns the layout, so that totals can stand under their columns. */
 export function appendSalesLineItemTable(
   page: TicketPage,
   items: readonly LineItemRow[],

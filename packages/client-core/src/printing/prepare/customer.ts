@@ -4,7 +4,7 @@ import { findGivenPhone } from '@marwinto/shared/text';
 import { Customer, findOptionalById } from '../../database/index.ts';
 
 export interface TicketCustomer {
-  /** None for the walk-in customer: he has no account, and his phone number may be a stranger's. */
+  /** Undefined for the walk-in customer: he has no account, and his phone number may be a stranger's. */
   readonly accountId: string | undefined;
   readonly phone: string | undefined;
 }

@@ -68,7 +68,7 @@ export function prepareReceiptPrint(
   );
 }
 
-/** Money that was taken together with a document is set against that document as it was made. */
+/** The facts of a receipt that was taken together with a document, which is shown as it was made. */
 function embeddedReceiptFacts(
   database: Database,
   table: EmbeddedReceiptTable,
@@ -148,7 +148,7 @@ function findSettledBillNos(database: Database, receipt: ReceiptRow): readonly s
   );
 }
 
-/** What the money settles by now; nothing where no allocation was ever recorded. */
+/** The documents that the money settles by now; undefined when no allocation was ever recorded. */
 function findAllocatedBillNos(
   database: Database,
   direction: SettlementDirection,

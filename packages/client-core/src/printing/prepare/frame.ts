@@ -14,7 +14,7 @@ export interface PrintedDocument {
   readonly billNo: string;
 }
 
-/** What a voided document no longer says of its partner's account. */
+/** Removes the partner's account from the print of a voided document. */
 const NO_DEBT = {
   previousDebt: undefined,
   totalDebt: undefined,

@@ -63,7 +63,7 @@ export function prepareInventoryTransferPrint(
   };
 }
 
-/** A shop that is gone still has its id. */
+/** The name of a shop, or its id when the shop is gone. */
 function shopNameOf(database: Database, tenantId: string, shopId: string): string {
   const conditions = [eq('tenant_id', tenantId), eq('is_deleted', false)] as const;
   return findOptionalById(database.collection(Shop), shopId, ...conditions)?.name || shopId;

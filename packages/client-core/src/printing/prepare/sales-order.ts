@@ -22,7 +22,7 @@ const log = createLogger('SalesOrderPrintSnapshot');
 
 export interface OpeningSale {
   readonly order: RowOf<SalesOrder>;
-  /** In the order of the bill. */
+  /** The lines in the order of the bill. */
   readonly details: readonly RowOf<SalesOrderDetail>[];
 }
 
@@ -41,7 +41,7 @@ export function readOpeningSale(database: Database, { order, details }: OpeningS
   };
 }
 
-/** What a sale's ticket says, the customer's account right after it included. */
+/** The data of a sale's ticket, the customer's account right after the sale included. */
 export function salesOrderDetailPrintPrepare(
   database: Database,
   sale: OpeningSale,
@@ -99,7 +99,7 @@ function printItems(
   });
 }
 
-/** A customer waits for the ticket: it is printed without what can't be read. */
+/** Barcodes that can't be read are left out, because a customer waits for the ticket. */
 function loadProductBarcodes(
   database: Database,
   { tenant_id: tenantId, bill_no: billNo }: RowOf<SalesOrder>,

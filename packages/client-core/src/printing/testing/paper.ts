@@ -1,7 +1,7 @@
 import iconv from 'iconv-lite';
 import { getDisplayWidth } from '../text-width.ts';
 
-/** What stands on the paper after a printer has read its bytes. Unknown commands fail, so that none goes unseen. */
+/** The paper after a printer has read its bytes. Unknown commands fail, so that none goes unseen. */
 export interface Paper {
   /** The printed lines, centred and aligned as the printer does it, drawn pictures as boxes of their size. */
   readonly lines: readonly string[];

@@ -26,7 +26,7 @@ const scope: CatalogScope = {
   shopId: SHOP,
   permissions: ['*'],
 };
-/** May do everything but see what goods cost, and how many there are. */
+/** A user who may do everything but see costs and stock. */
 const clerk: CatalogScope = {
   ...scope,
   permissions: [

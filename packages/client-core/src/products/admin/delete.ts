@@ -11,7 +11,7 @@ import { type ProductAdminRuntime, requireSuccess } from './save.ts';
 export interface ZeroingRuntime extends ZeroingDeleteDependencies, Pick<TradeProjections, 'inventory'> {}
 
 export interface ZeroingOptions {
-  /** Without them the user may only empty the shop where he works. */
+  /** The user's permissions in each shop. Without them he may only empty the shop where he works. */
   readonly permissionsByShop?: PermissionsByShop | undefined;
   readonly shopNameById?: Readonly<Record<string, string>> | undefined;
 }

@@ -25,7 +25,7 @@ import { assertMayViewProducts, hydrateAdminProductsByBusinessIds } from './reco
 
 const NO_CONFLICT_VIEW = '没有权限查看商品档案';
 
-/** The products on sale that a keyword finds, or the newest without one. Who may not see the stock can't filter by it. */
+/** The products on sale that a keyword finds, or the newest. Without a right to see stock, it can't be filtered by. */
 export async function listProductsForAdmin(
   database: Database,
   scope: CatalogScope,
@@ -49,7 +49,7 @@ export async function listProductsForAdmin(
   return hydrateAdminProductsByBusinessIds(database, scope, ids);
 }
 
-/** What a scanner has typed. Several products with one barcode are for the user to choose from. */
+/** Finds the product of a scanned code. Several with one barcode are for the user to choose from. */
 export function lookupProductByBarcodeForAdmin(
   database: Database,
   scope: CatalogScope,

@@ -73,7 +73,7 @@ function toUpdate(
   const product = findLatestByBusinessId(database, Product, tenantId, productBusinessId);
   if (!product) throw new AppError(`商品不存在: ${productBusinessId}`, 'SPU_NOT_FOUND', PRODUCT_GONE);
   const { code = product.code, suppliers } = input;
-  // Who may not see what goods cost has empty fields before him, and doesn't mean to clear them.
+  // A user who may not see costs gets empty fields, and doesn't mean to clear them.
   const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
   const fields = productFieldsOf(input);
   const skuChanges = toSkuChanges(database, tenantId, productBusinessId, seesCosts, input.skus);
@@ -86,7 +86,7 @@ function toUpdate(
     spu: seesCosts ? fields : { ...fields, costPrice: undefined },
     rename: code === product.code ? undefined : { newCode: code },
     ...skuChanges,
-    // What goods cost is read from their SKUs first, so the cost of the product alone would change nothing.
+    // Costs are read from the SKUs first, so a new cost of the product alone would change nothing.
     pricingPolicy: skuChanges.skuPriceUpdates.length > 0 ? undefined : { costCascade: 'when_uniform' },
     supplierUpdates:
       suppliers &&
@@ -135,7 +135,7 @@ function toSkuChanges(
       (businessId && findSkuForPriceUpdate(stored, { skuBusinessId: businessId })) ||
       findSkuForPriceUpdate(stored, { colorName, sizeName });
     const skuBusinessId = known?.sku.business_id;
-    // Whoever adds a colour that a colleague has just added means to price it only if he says so.
+    // A row for a new colour may find one that a colleague has just added: without a price it leaves the colleague's.
     const given = (price: MaybePrice): MaybePrice => (businessId ? price : (price ?? undefined));
     return {
       ...{ skuBusinessId, colorName, sizeName },
@@ -162,7 +162,7 @@ function defaultFirst(suppliers: readonly ProductSaveSupplier[]): ProductSaveSup
   );
 }
 
-/** An empty price field says 0, and nobody delivers for nothing. */
+/** Ignores a price of 0, because an empty price field sends it. */
 function toSupplierInput(
   { packConversion, isPackPrice = false }: Pick<ProductSaveInput, 'packConversion' | 'isPackPrice'>,
   { supplierId, supplierPrice }: ProductSaveSupplier,

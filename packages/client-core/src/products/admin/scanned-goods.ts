@@ -6,8 +6,8 @@ import { lookupProductByBarcodeForAdmin } from './reads.ts';
 import { hydrateAdminProductsByBusinessIds } from './records.ts';
 
 /**
- * What a tag stands for: a product, or one colour and size of it. Whoever sells has to scan, also without a right to the
- * archive; costs, stock and suppliers keep their own rights.
+ * Finds the product of a tag, or one colour and size of it. Sellers have to scan, so it takes no right to the archive;
+ * costs, stock and suppliers keep their own rights.
  */
 export function lookUpTag(
   database: Database,

@@ -152,7 +152,7 @@ describe('the projection engine', () => {
       vi.useRealTimers();
     });
     await shop.ensureReady();
-    // Nobody has waited for it.
+    // The daily check runs later, so the wrong balances are still there.
     expect(balances()).toEqual([99, 99]);
     await ensureReadyWhileTrading();
     await vi.waitFor(() => expect(balances()).toEqual([40, 40]));

@@ -30,7 +30,7 @@ import { type ProjectionRebuildGate, projectionRebuildGates } from './rebuild-ga
 
 const CHECK_EVERY_MS = 24 * 60 * 60 * 1000;
 
-/** Ends a check that somebody waits for. The next call begins it anew. */
+/** Ends a check while other work waits. The next call begins it anew. */
 const GAVE_WAY = new Error('The check has given way');
 
 /**
@@ -68,7 +68,7 @@ export abstract class ProjectionEngine {
     this.checkOnceADay(tenantId);
   }
 
-  /** Brings all tenants up to date. Who asks while another call waits for its turn shares that one. */
+  /** Brings all tenants up to date. A call that comes while another one waits for its turn shares that one. */
   rebuildPendingTenants(): Promise<void> {
     return this.gate.runCoalesced(() => this.processPendingTenants());
   }
@@ -82,8 +82,8 @@ export abstract class ProjectionEngine {
   }
 
   /**
-   * Takes in what the ledger has gained since the sums were complete, with a turn for others after each part. False when
-   * that is not all that has happened to it.
+   * Adds the rows that the ledger has gained since the sums were complete, with a turn for other work after each part.
+   * False when something else has happened to the ledger too.
    */
   protected async catchUp(tenantId: string): Promise<boolean> {
     while (true) {
@@ -144,7 +144,7 @@ export abstract class ProjectionEngine {
     await acknowledgeProjectionHints(generation, this.database);
   }
 
-  /** The first to find complete sums after the start of the program says so, before a write makes them incomplete. */
+  /** Marks sums that are complete at the start of the program, before a write makes them incomplete. */
   private markIfUnmarked(tenantId: string): void {
     const { database, kind } = this;
     if (lastCountedRow(database, kind, tenantId) === undefined) markAllCounted(database, kind, tenantId);
@@ -159,9 +159,9 @@ export abstract class ProjectionEngine {
   }
 
   /**
-   * Only a fault can have left sums wrong that count as complete. Looking for one takes time in proportion to the
-   * ledger, so nobody waits for it, and it gives way to everybody else. What it finds is right again at once; should it
-   * overlook a write that comes in meanwhile, that one's scopes are still to be projected.
+   * Looks for wrong sums that count as complete, which only a fault can leave. This takes time in proportion to the
+   * ledger, so nobody waits for it, and it gives way to all other work. Wrong sums are corrected at once; should the
+   * check overlook a write that comes in meanwhile, that one's scopes are still to be projected.
    */
   private checkOnceADay(tenantId: string): void {
     if (this.isChecking || !this.isCheckDue(tenantId)) return;
@@ -207,7 +207,7 @@ export abstract class ProjectionEngine {
     return fetchProjectionMeta(this.database, this.spec, tenantId);
   }
 
-  /** Also tenants whose ledger was never added up. */
+  /** The tenants whose sums aren't ready, with those whose ledger was never added up. */
   private pendingTenantIds(): string[] {
     const known = this.database.collection(this.spec.meta).query().rows();
     const tenantIds = new Set([

@@ -7,7 +7,7 @@ export class ProjectionRebuildGate {
   private waitingRun: Promise<void> | undefined;
   private waiting = 0;
 
-  /** Whether somebody waits for the run that goes on. */
+  /** Whether another run waits for the current one. */
   get isAwaited(): boolean {
     return this.waiting > 0;
   }
@@ -22,7 +22,7 @@ export class ProjectionRebuildGate {
     return result;
   }
 
-  /** For runs that all do the same: who asks while one waits for its turn shares that one. */
+  /** For runs that all do the same: a call that comes while one waits for its turn shares that one. */
   runCoalesced(run: () => Promise<void>): Promise<void> {
     this.waitingRun ??= this.runExclusive(() => {
       this.waitingRun = undefined;

@@ -9,7 +9,7 @@ import type { ProjectionEngine } from './engine.ts';
 
 const log = createLogger('projectionWriteHook');
 
-/** Has stock added up after every write that changes it. Answers how to end that. */
+/** Has stock added up after every write that changes it. Returns the function that ends this. */
 export function registerInventoryProjectionWriteHook(
   database: Database,
   getService: () => ProjectionEngine,
@@ -17,7 +17,7 @@ export function registerInventoryProjectionWriteHook(
   return rebuildAfterWrites(database, 'inventory', getService);
 }
 
-/** Has balances added up after every write that changes them. Answers how to end that. */
+/** Has balances added up after every write that changes them. Returns the function that ends this. */
 export function registerPartnerAccountProjectionWriteHook(
   database: Database,
   getService: () => ProjectionEngine,
@@ -32,7 +32,7 @@ function rebuildAfterWrites(
 ): () => void {
   return registerPostCommitHook(database, (_, committed) => {
     if (!committed.some(({ collection }) => projectionKindForSource(collection.table.name) === kind)) return;
-    // Whoever writes does not wait for this: he may be the one who holds the rebuilds off.
+    // The writer doesn't wait for this, because it may itself hold the rebuilds off.
     getService()
       .rebuildPendingTenants()
       .catch((error: unknown) => log.error('pending rebuild failed after a write', error));

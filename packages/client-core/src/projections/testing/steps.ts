@@ -10,7 +10,7 @@ const SHOPS = ['shop-1', 'shop-2'];
 export const SKUS = ['sku-1', 'sku-2', 'sku-3', 'sku-4'];
 export const PRODUCTS = ['product-1', 'product-2', 'product-3'];
 
-/** So few goods and partners that most steps meet some which others have left behind. */
+/** There are so few goods and partners that most steps meet some which others have left behind. */
 const movement = fc.record({
   shop_id: fc.constantFrom(...SHOPS),
   sku_business_id: fc.constantFrom(...SKUS),
@@ -25,7 +25,7 @@ const flow = fc.record({
   amount: fc.integer({ min: -1000, max: 1000 }).map((cents) => cents / 100),
 });
 const trade = { movements: fc.array(movement, { maxLength: 3 }), flows: fc.array(flow, { maxLength: 2 }) };
-/** Which of the rows that there are by then. */
+/** The place of one of the rows that exist by then. */
 const nth = fc.nat(30);
 
 export const step = fc.oneof(

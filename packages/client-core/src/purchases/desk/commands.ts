@@ -36,7 +36,7 @@ export interface PurchaseDeskRuntime extends TradeProjections {
   readonly purchaseReturns: Pick<PurchaseReturnService, 'createPurchaseReturn' | 'cancelPurchaseReturn'>;
 }
 
-/** What a form sends. `billNo` comes from the attempt that it runs in. */
+/** The input of a form. `billNo` comes from the attempt that it runs in. */
 type Submitted<Input> = Omit<Input, 'clientRequestId'> & { readonly billNo?: string | undefined };
 
 interface CreatedBill {
@@ -104,7 +104,7 @@ export async function createPurchaseReturnAdmin(
   return { billNo: assertMatchingCreatedBillNo('采购退货单', billNo, created) };
 }
 
-/** The supplier, the lines in base units, and what they come to. */
+/** The supplier, the lines in base units, and their total. */
 async function preparePurchaseDocumentSpec(
   database: Database,
   { tenantId, shopId, userId, permissions }: CatalogScope,
@@ -149,7 +149,7 @@ export async function voidPurchaseOrderAdmin(
   await bringProjectionsUpToDate(runtime, scope.tenantId);
 }
 
-/** Makes room for an order that takes the place of this one, unless another till does so. */
+/** Voids an order so that a new one can replace it. Throws when another till has done the same. */
 export async function voidPurchaseOrderForCopy(
   database: Database,
   scope: CatalogScope,

@@ -131,7 +131,7 @@ function filtersOf({ shopId, permissions }: CatalogScope, searchQuery: string, o
   };
 }
 
-/** What orders and returns are listed with alike. The lines of all are read at once. */
+/** The fields that orders and returns have in common in their lists. The lines of all are read at once. */
 function readDescriptions(
   database: Database,
   scope: CatalogScope,

@@ -6,7 +6,7 @@ import { hydrateAdminProductsByBusinessIds } from '../../products/index.ts';
 import { PurchaseRestockService } from '../../reports/index.ts';
 import type { ProductSearchService } from '../../search/index.ts';
 
-/** What the shop should buy from a supplier again, the most urgent first. */
+/** The goods that the shop should buy from a supplier again, the most urgent first. */
 export async function listPurchaseRestockRecommendations(
   database: Database,
   scope: CatalogScope,

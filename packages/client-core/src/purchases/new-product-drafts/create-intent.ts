@@ -4,7 +4,7 @@ import { ValidationError } from '../../database/index.ts';
 import type { PurchaseLine } from '../purchase-line.ts';
 import { inspectPurchaseDraftSubmission } from './draft.ts';
 
-/** What a purchase does to the catalogue besides filling the stock. */
+/** The changes that a purchase makes to the catalogue besides the stock. */
 export interface PurchaseCreateIntent {
   readonly pricingConfig: PurchasePricingConfig | undefined;
   /** Whether the goods' prices in the catalogue follow the purchase. */

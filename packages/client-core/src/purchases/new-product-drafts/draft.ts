@@ -68,7 +68,7 @@ function requireDraft(line: PurchaseLine) {
   return inspection;
 }
 
-/** What a new product sells for in one colour and size. */
+/** The retail price of a new product in one colour and size. */
 export function resolveDraftArchiveCellRetailPrice(
   line: PurchaseLine,
   colorName: string,

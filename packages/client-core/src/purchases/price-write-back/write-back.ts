@@ -12,7 +12,7 @@ import {
   type WritebackLine,
 } from './retail-targets.ts';
 
-/** The goods of a purchase as they were before it. What the purchase itself creates has its prices already. */
+/** The goods of a purchase as they were before it. Goods that the purchase creates have their prices already. */
 export interface PurchaseMasterDataWritebackContext {
   readonly products: readonly RowOf<Product>[];
   readonly skusByProduct: ReadonlyMap<string, readonly SkuRow[]>;

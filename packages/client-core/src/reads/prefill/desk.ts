@@ -32,7 +32,7 @@ import { manualDiscountOf } from './sales.ts';
 
 type DetailRow = RowOf<SalesOrderDetail> | RowOf<PurchaseOrderDetail>;
 
-/** A colleague's sale is looked up to take its goods back, but a copy would show all of it. */
+/** A user may look up a colleague's sale to take its goods back, but a copy would show him all of it. */
 export function mayCopySale(
   { userId, permissions }: Pick<CatalogScope, 'userId' | 'permissions'>,
   { created_by: sellerId }: Pick<RowOf<SalesOrder>, 'created_by'>,
@@ -59,14 +59,14 @@ export async function readSalesOrderPrefillAdmin(
     partnerName: order.customer_name,
     discountAmount: manualDiscountOf(order),
     pointsUsed: queryOpeningSaleOrderPointsSummary(database, { tenantId, shopId, billNo }).pointsUsed,
-    // A copy takes no other bill's place.
+    // A copy doesn't replace the bill, so the remark loses the marks that say so.
     remark: stripLinkedSettlementProtocolRemark(order.remark) ?? null,
     lines: toPrefillLines(database, key, lines),
     gone: listGone(database, tenantId, customer, lines),
   };
 }
 
-/** Whoever hands over a preorder takes over the money of the sale that it replaces, also of a colleague's. */
+/** The money of the void sale that a preorder replaces. The sale may be a colleague's. */
 export function readSaleDeal(
   database: Database,
   { tenantId, shopId, permissions }: CatalogScope,
@@ -91,7 +91,7 @@ function findSuccessor({ storage }: Database, order: RowOf<SalesOrder>): string 
     `SELECT bill_no AS billNo FROM sales_orders
     WHERE tenant_id = ? AND is_latest = 1 AND is_deleted = 0 AND shop_id = ? AND bill_date >= ?
       AND instr(remark, ?) = 1`,
-    // It stands on the same day at the earliest, where that day begins.
+    // The sale that replaces it is dated to the same day at the earliest, maybe to the beginning of that day.
     [order.tenant_id, order.shop_id, order.bill_date - DAY_MS, buildVoidReopenOrderRemark(order.bill_no, '')],
   );
   return sale?.billNo;

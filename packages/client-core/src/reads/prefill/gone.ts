@@ -18,7 +18,7 @@ type CopiedLine = Pick<
   'product_business_id' | 'product_code' | 'sku_business_id' | 'color_name' | 'size_name'
 >;
 
-/** What was deleted since a document was written, as its reader knows it: no new document can name it. */
+/** Names the partner and the goods of a document that were deleted since: no new document can name them. */
 export function listGone(
   database: Database,
   tenantId: string,

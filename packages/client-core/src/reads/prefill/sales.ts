@@ -55,7 +55,7 @@ export interface ExchangePrefill {
   readonly details: readonly ExchangePrefillLine[];
 }
 
-/** What a voided sale is opened anew with. */
+/** The data that a voided sale is reopened with. */
 export function getSalesOrderPrefillData(database: Database, orderId: string): SalesOrderPrefill {
   const { raw: order } = database.collection(SalesOrder).find(orderId);
   return {
@@ -69,12 +69,12 @@ export function getSalesOrderPrefillData(database: Database, orderId: string): S
   };
 }
 
-/** Without what points have paid: the customer has them back, or has spent them on the first sale. */
+/** The discount without what points have paid: the customer has them back, or has spent them on the first sale. */
 export function manualDiscountOf(order: RowOf<SalesOrder>): number {
   return safeSubtract(order.discount_amount, order.points_discount_amount ?? 0);
 }
 
-/** What of a sale can be returned or exchanged. `orderId` is the row of any of its versions. */
+/** The goods of a sale that can be returned or exchanged. `orderId` is the row of any of its versions. */
 export function getSalesExchangePrefillDataForOrder(
   database: Database,
   warn: Logger['warn'],

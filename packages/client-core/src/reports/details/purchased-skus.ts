@@ -5,7 +5,7 @@ import type { DocumentScope } from '../document-sums.ts';
 import { readPurchasedLines } from '../purchase-lines.ts';
 import { type DescribedSku, groupLinesBySku } from './sku-groups.ts';
 
-/** What suppliers have delivered of one SKU less what went back. */
+/** The goods of one SKU that suppliers have delivered, less those that went back. */
 export interface PurchaseSkuDetail extends Omit<DescribedSku, 'productBusinessId' | 'productCode'> {
   readonly quantity: number;
   readonly purchaseAmount: number;
@@ -38,7 +38,7 @@ export function getPurchaseSkuDetails(
     .map(toDetail);
 }
 
-/** The products that were bought for most, or most of. */
+/** The products that were bought for the largest amounts, or in the largest quantities. */
 export function getProductPurchaseRanking(
   database: Database,
   scope: DocumentScope,

@@ -9,7 +9,7 @@ import { readReturnedGoods, type SoldGoods, type SoldLine } from '../sold-lines.
 
 interface Returned {
   readonly returnQuantity: number;
-  /** Before discounts. */
+  /** The amount before discounts. */
   readonly returnAmount: number;
 }
 
@@ -30,7 +30,7 @@ export interface SalesReturnAnalysis {
 
 const UNNAMED = '未登记';
 
-/** How much comes back, and what comes back most. */
+/** The total of returned goods, and the goods that come back most. */
 export function getSalesReturnAnalysis(
   database: Database,
   scope: DocumentScope,

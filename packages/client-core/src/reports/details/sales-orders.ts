@@ -20,7 +20,7 @@ interface OrderRow extends Pick<SalesOrderListItem, 'id' | 'billNo' | 'billDate'
   readonly customerName: string | null;
 }
 
-/** The newest first, or the largest. An order that doesn't add up makes it fail. */
+/** The orders, the newest or the largest first. Fails if one doesn't add up. */
 export function getOrderList(
   database: Database,
   scope: DocumentScope,

@@ -3,7 +3,7 @@ import { buildVirtualSkuKey } from '@marwinto/shared/sku';
 import { loadProductFacts } from '../product-descriptions.ts';
 import { loadSkuDescriptors } from '../sku-descriptors.ts';
 
-/** What a line of a document says of its goods. */
+/** The goods that a line of a document names. */
 export interface GoodsOfLine {
   readonly skuBusinessId: string;
   readonly productBusinessId: string | null;

@@ -13,7 +13,7 @@ interface SlowProductRequest {
   readonly arrivalDaysMax?: number | null;
 }
 
-/** What was sold of each SKU of a slow seller since it last came in. The balances are up to date. */
+/** The sales of each SKU of a slow seller since it last came in. The balances are up to date. */
 export function getSlowMovingSkuSalesDetails(
   database: Database,
   { arrivalDaysMin = 15, arrivalDaysMax = 60, ...product }: SlowProductRequest,

@@ -12,13 +12,13 @@ import { SALES_MEASURES } from '../top-sellers.ts';
 interface SkuSales {
   readonly skuBusinessId: string;
   readonly sku: string;
-  /** What went out less what came back. */
+  /** The quantity that went out less the one that came back. */
   readonly quantity: number;
   readonly outQuantity: number;
   readonly returnQuantity: number;
   readonly salesAmount: number;
   readonly profit: number;
-  /** Of goods sold by weight, length or area. */
+  /** Set on goods sold by weight, length or area. */
   readonly measureUnit?: ContinuousUnitId;
 }
 
@@ -33,11 +33,11 @@ export interface SkuRankingRow extends SkuSales {
   readonly productBusinessId: string;
   readonly productCode: string;
   readonly categoryName: string;
-  /** In the shop; 0 for all shops. */
+  /** The stock in the shop; 0 for all shops. */
   readonly inventory: number;
 }
 
-/** What was sold of each colour and size of one product, most first. */
+/** The sales of each colour and size of one product, most first. */
 export function getSkuSalesDetails(
   database: Database,
   productBusinessId: string,

@@ -8,7 +8,7 @@ import { type DescribedSku, GOODS_OF_LINE, type GoodsOfLine, groupLinesBySku } f
 
 type Period = Pick<DocumentScope, 'tenantId' | 'shopId' | 'startMs' | 'endMs'>;
 
-/** What counts found more (above 0) or less than the books had. */
+/** A difference between counts and books, above 0 where the counts found more. */
 export interface CheckSkuDifferenceItem extends DescribedSku {
   readonly bookQuantity: number;
   readonly actualQuantity: number;
@@ -33,7 +33,7 @@ interface MovedLine extends GoodsOfLine {
   readonly unitCost: number | null;
 }
 
-/** The largest difference first. Only counts that are confirmed have changed the stock. */
+/** The differences of confirmed counts, the largest first. Other counts have not changed the stock. */
 export function getCheckSkuDifferences(database: Database, period: Period): CheckSkuDifferenceItem[] {
   const counted = readLines<CountedLine>(database, period, {
     ...{ headers: 'inventory_checks', details: 'inventory_check_details', date: 'check_date' },
@@ -55,7 +55,7 @@ export function getCheckSkuDifferences(database: Database, period: Period): Chec
     .sort((left, right) => Math.abs(right.diffQuantity) - Math.abs(left.diffQuantity));
 }
 
-/** What a shop has sent, or received, the most first. Without a shop, all that was moved. */
+/** The goods that a shop has sent, or received, the most first. Without a shop, all goods that were moved. */
 export function getTransferSkuDetails(
   database: Database,
   { direction = 'out', ...period }: Period & { readonly direction?: 'out' | 'in' },

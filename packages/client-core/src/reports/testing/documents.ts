@@ -31,7 +31,7 @@ export const order = (bill_no: string, total: number, change: Order = {}): Order
   ...change,
 });
 
-/** Each piece has cost 5. */
+/** A line whose pieces have cost 5 each. */
 export const line = (bill_no: string, amount: number, quantity: number, change: object = {}) => ({
   bill_no,
   line_business_id: `${bill_no}-${amount}`,

@@ -26,7 +26,7 @@ export const YEAR = { startDay: '2025-01-01', endDay: '2025-12-31' } as const;
 
 const WALK_IN = 'a0000000-0000-4000-8000-000000000010';
 const SHOPS = [MANAGER, OTHER_MANAGER];
-/** What the user is told when something can't be done. */
+/** A refusal for the user is in Chinese, a fault of the program is not. */
 const REFUSAL = /[\u4e00-\u9fff]/;
 
 /** The tables that bills are voided in, and how the money desk calls it. */
@@ -55,7 +55,7 @@ interface Goods {
 export class TradingYear {
   readonly room: StockRoom;
   readonly partners = { customer: [CUSTOMER, WALK_IN], supplier: [SUPPLIER] };
-  /** How often each deal came off. */
+  /** The number of times that each kind of deal came off. */
   readonly done: Record<string, number> = {};
   private readonly random: Random;
   private readonly goods: Goods[] = [];
@@ -77,11 +77,11 @@ export class TradingYear {
         await year.deal(year.random.pick(SHOPS));
       }
       if (endDate.getTime() - startDate.getTime() > DAY_MS) {
-        // In the hour that no other day has.
+        // A sale in the hour that no other day has.
         vi.setSystemTime(endDate);
         await year.sell(MANAGER);
       }
-      // What is uploaded in the evening can be voided.
+      // Documents are uploaded in the evening, because only then can they be voided.
       year.room.synchronise();
     }
     const { inventory, accounts } = year.room.runtime;
@@ -120,7 +120,7 @@ export class TradingYear {
     }
   }
 
-  /** Some people come with the first stroke of the clock, and some with the last. */
+  /** The times at which customers come, some with the first stroke of the clock, and some with the last. */
   private momentsBetween(first: number, last: number): number[] {
     const { random } = this;
     const moments = Array.from({ length: random.between(0, 3) }, () =>
@@ -154,7 +154,7 @@ export class TradingYear {
     }
   }
 
-  /** At most as many lines, without weighed goods where they can't be exchanged. */
+  /** Picks up to `most` lines, without weighed goods where they can't be exchanged. */
   private lines(most: number, mayWeigh = true): SaleItem[] {
     const { random } = this;
     const offered = this.goods.filter(({ isWeighed }) => mayWeigh || !isWeighed);
@@ -194,7 +194,7 @@ export class TradingYear {
     await createSalesExchangeAdmin(room.database, shop, input, room.runtime);
   }
 
-  /** Some of a past sale, or all that is left of it. */
+  /** Takes back one piece of a past sale, or all that is left of it. */
   private async takeBack(shop: CatalogScope): Promise<void> {
     const { database, runtime } = this.room;
     const desk = createCashReturnDesk(database, shop, runtime.exchanges);

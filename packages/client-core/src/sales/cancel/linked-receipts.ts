@@ -89,7 +89,7 @@ function toItem(
   };
 }
 
-/** Those of the receipts that have been cancelled, in whichever shop. */
+/** The source numbers of those receipts that have been cancelled, in any shop. */
 export function loadVoidedReceiptSourceBillNos(
   database: Database,
   tenantId: string,

@@ -5,7 +5,7 @@ type Item = SalesOrderVoidLinkedReceiptItem;
 type ItemWithCustomer = Item & { readonly customerId: string };
 
 interface ReceiptVoids {
-  /** In the order in which they were tried. */
+  /** The receipts in the order in which their voids were tried. */
   readonly voidedReceiptSourceBillNos: readonly string[];
   readonly failedReceiptSourceBillNos: readonly string[];
 }
@@ -14,7 +14,7 @@ export interface SalesOrderVoidCascadeResult<Order> extends ReceiptVoids {
   readonly cancelledOrder: Order;
   readonly voidedReceiptItems: readonly Item[];
   readonly failedReceiptItems: readonly Item[];
-  /** What stays in force, as the customer's money. */
+  /** The receipts that stay in force: their money is the customer's credit. */
   readonly retainedReceiptItems: readonly Item[];
 }
 
@@ -58,7 +58,7 @@ export function resolveExclusiveLinkedReceiptSourceBillNos(items: readonly Item[
     .map(({ sourceBillNo }) => sourceBillNo);
 }
 
-/** A receipt whose void has failed is in force too, but is told of by itself. */
+/** Leaves out receipts whose void has failed: they are in force too, but reported separately. */
 export function resolveRetainedLinkedReceiptItems(
   items: readonly Item[],
   voidedSourceBillNos: readonly string[],
@@ -98,7 +98,7 @@ async function tryVoid(
     await voidReceipt({ ...item, customerId });
     return true;
   } catch (error) {
-    // The sale is void for good. The message names the receipt, which can be voided by itself.
+    // The sale stays void. The message names the receipt, which the user can void by itself.
     log.warn('A receipt of a voided sale could not be voided', { sourceBillNo, error });
     return false;
   }

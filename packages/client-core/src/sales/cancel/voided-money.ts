@@ -6,7 +6,7 @@ import type { SalesOrder } from '../../database/index.ts';
 import { readPaidWithSale } from '../../reads/index.ts';
 import type { SalesOrderVoidLinkedReceiptItem } from './linked-receipts.ts';
 
-/** Whether a void by somebody with these permissions takes the receipts along that paid the sale alone. */
+/** Whether a user with these permissions also voids the receipts that paid only the voided sale. */
 export function mayVoidReceiptsOfSales(permissions: readonly string[]): boolean {
   return canPerformSyncWrite(permissions, {
     table: 'receipts',

@@ -28,7 +28,7 @@ export interface CashSaleRuntime extends TradeProjections {
 
 const log = createLogger('CashSale');
 
-/** Sells what the counter's form holds, once, and answers the receipt. */
+/** Books the sale of the counter's form once, however often the form is sent. */
 export async function submitSale(
   database: Database,
   scope: CatalogScope,
@@ -57,7 +57,7 @@ export async function submitSale(
   return { input: earlier?.input ?? input, billNo, completed: true };
 }
 
-/** The bill was changed after it had been sent. Whoever takes the money once more takes it twice. */
+/** The bill was changed after it had been sent: taking the money again would charge the customer twice. */
 class SaleContentError extends Error {
   override readonly name = 'SaleContentError';
   readonly userMessage: string;
@@ -93,13 +93,13 @@ async function createSale({ database, scope, input, runtime }: Sale, billNo: str
   const { sales } = runtime;
   const { params } = await resolveCashSalePayload(database, scope, input, billNo);
   const isOnline = sales.isOnlineV2CreateEnabled(params);
-  // After a crash the cashier must see that this sale was under way.
+  // Shown first, so that after a crash the cashier sees that this sale was under way.
   if (!isOnline) showSale(database, scope, input.requestId);
   const created = await sales.create(params);
   return { billNo: isOnline ? created.billNo : assertMatchingCreatedBillNo('销售单', billNo, created) };
 }
 
-/** If this fails, the next submission finds the sale. */
+/** A failure is only logged: the sale is booked, and the next submission finds it. */
 function showBookedSale(database: Database, scope: CatalogScope, requestId: string): void {
   if (readShownSale(database, scope)?.input.requestId === requestId) return;
   try {

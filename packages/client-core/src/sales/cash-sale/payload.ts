@@ -14,7 +14,7 @@ import type { SalesOrderCreateInput, SalesOrderItem } from '../create-input.ts';
 
 export interface CashSalePayload {
   readonly params: SalesOrderCreateInput;
-  /** The same lines, one for each SKU. */
+  /** The same lines, split into one for each SKU. */
   readonly flatItems: readonly FlatLineItem[];
 }
 

@@ -5,7 +5,7 @@ import { buildAttemptKey } from '../../trading/index.ts';
 
 export type Cashier = Pick<CatalogScope, 'tenantId' | 'shopId' | 'userId'>;
 
-/** Names the attempt that the cashier's screen shows until she goes on to the next customer. */
+/** The key of the attempt that the cashier's screen shows until she goes on to the next customer. */
 function pointerOf({ tenantId, shopId, userId }: Cashier): string {
   return `cashSale.active.${JSON.stringify([tenantId, shopId, userId])}`;
 }
@@ -18,7 +18,7 @@ export function readSaleAttempt(
   return read(database, buildAttemptKey(cashier, 'createSale', requestId));
 }
 
-/** An attempt that is gone has sold nothing. */
+/** Undefined when the shown attempt is no longer stored: it has sold nothing. */
 export function readShownSale(database: Database, cashier: Cashier): SaleAttempt | undefined {
   return read(database, database.storage.getLocal(pointerOf(cashier)));
 }
@@ -33,7 +33,7 @@ export function showSale(database: Database, cashier: Cashier, requestId: string
   storeLocalTexts(database, new Map([[pointerOf(cashier), key]]));
 }
 
-/** So that no later try of a forgotten sale is shown before it is its turn. */
+/** Clears the pointer to a forgotten sale, so that a later try of it isn't shown before its turn. */
 export function forgetLostSale(database: Database, cashier: Cashier): void {
   if (database.storage.getLocal(pointerOf(cashier)) && !readShownSale(database, cashier)) {
     hideSale(database, cashier);

@@ -18,7 +18,7 @@ export interface SaleAttemptStatus {
 
 const referenceTo = (clientRequestId: string) => ({ clientRequestId, action: 'createSale' }) as const;
 
-/** The sale that the cashier's screen still shows, and what became of it. */
+/** The sale that the cashier's screen still shows, with its outcome. */
 export async function readSaleAttemptStatus(
   database: Database,
   scope: CatalogScope,

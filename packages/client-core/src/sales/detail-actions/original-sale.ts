@@ -30,7 +30,7 @@ type OrderRow = RowOf<SalesOrder>;
 
 const VIEWERS = ['sales.view', 'sales.create', 'sales.return'];
 
-/** The current version of a sale of this shop. Who may not see it learns no more than who mistypes its number. */
+/** The current version of a sale of this shop. A sale that the user may not see fails like an unknown number. */
 export function requireSaleOfShop(
   database: Database,
   { tenantId, shopId, permissions }: SaleDetailScope,
@@ -56,7 +56,7 @@ export function readOriginalSale(
   const isReturned = loadLinkedSalesExchangeBlockers(database, { tenantId, billNo }).length > 0;
   const { items } = loadSalesOrderVoidLinkedReceiptContext({ database, tenantId, shopId, billNo });
   const takesReceipts = mayVoidReceiptsOfSales(scope.permissions);
-  // As long as nobody knows how the shop settles, nothing can be collected either.
+  // Until the server has confirmed how the shop settles, nothing can be collected either.
   const takesDebts = findConfirmedRetailSettlement(tenantId)?.enabled === false;
   const isBlocked = isReturned || !takesDebts;
   const target = buildDocumentSettlementTarget('sales_orders', order, scope, unpaid, isBlocked);

@@ -39,7 +39,7 @@ export interface SalesDraftCatalogPlan {
 
 const NOTHING: SalesDraftCatalogPlan = { products: [], inputs: [] };
 
-/** The first line of each new product. Others may sell it too, if they mean exactly the same. */
+/** The first line of each new product. Further lines may sell it too, if their draft is exactly the same. */
 export function collectSalesDraftCatalogLines<Item extends DraftLineItem>(items: readonly Item[]): Item[] {
   const lines = new Map<string | undefined, Item>();
   for (const item of items) {
@@ -114,7 +114,7 @@ export function executeSalesDraftCatalogOps(
 ): Pick<SkuMaterializationContext, 'preparedProducts' | 'preparedSkus'> {
   if (!productCreation || inputs.length === 0) return {};
   const { tenantId, originBillNo, permissions = [] } = sale;
-  // A trade for the server can be tried again, but the shop has its first stock once.
+  // A repeated trade finds its products created already, and must not book their opening stock again.
   const created = products.filter(
     ({ draft }) => !findLatestByBusinessId(database, Product, tenantId, draft.productBusinessId),
   );

@@ -49,7 +49,7 @@ export interface DraftLineItem extends CartItem {
   readonly salesNewProductDraft?: SalesNewProductDraft | undefined;
 }
 
-/** The SKUs of the new product, each with what the catalogue is to say of it. */
+/** The SKUs of the new product, each with its catalogue data. */
 export function buildSalesDraftCreationInputs(item: DraftLineItem): CatalogMaterializationItem[] {
   const { salesNewProductDraft: draft } = item;
   if (!draft) return [];
@@ -115,7 +115,7 @@ function productFieldsOf(draft: SalesNewProductDraft): CatalogMaterializationIte
   };
 }
 
-/** Without prices of their own, the cells that are sold. */
+/** The cells of the draft's price table; without one, the cells that are sold. */
 function cellsOf({ skuState }: DraftLineItem, { catalogDraft, productCode }: SalesNewProductDraft) {
   if (catalogDraft?.pricing) {
     return matrixPricingToSkuRows(catalogDraft.pricing, canonicalizeProductCodeIdentity(productCode));
@@ -128,7 +128,7 @@ function cellsOf({ skuState }: DraftLineItem, { catalogDraft, productCode }: Sal
   }));
 }
 
-/** What the shop has of the new product before it sells any. */
+/** The opening stock of the new product, before this sale. */
 export function buildSalesDraftOpeningStockInputs({
   specMode,
   salesNewProductDraft: draft,

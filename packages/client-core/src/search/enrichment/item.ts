@@ -14,7 +14,7 @@ export interface ProductSearchSku {
   readonly costPrice: number | null;
   readonly retailPrice: number | null;
   readonly inventory: number;
-  /** What the supplier of the request asks for it. */
+  /** The price of the request's supplier. */
   readonly supplierPrice?: number | null | undefined;
 }
 
@@ -43,7 +43,7 @@ export interface ProductSearchSupplier {
   readonly price?: number;
 }
 
-/** What every search and every browse answers of a product. */
+/** A product as every search and every browse returns it. */
 export interface ProductSearchItem {
   readonly id: string;
   readonly productBusinessId: string;
@@ -57,7 +57,7 @@ export interface ProductSearchItem {
   readonly skuCount: number;
   readonly retailPrice: number | null;
   readonly costPrice: number | null;
-  /** In the shop of the request; 0 without one. */
+  /** The stock in the shop of the request; 0 without one. */
   readonly inventory: number;
   readonly isUniformProduct: boolean;
   readonly specMode: SpecMode;
@@ -76,6 +76,6 @@ export interface ProductSearchItem {
   readonly supplierName?: string;
   readonly allSuppliers?: readonly ProductSearchSupplier[];
   readonly supplierPrice?: number | undefined;
-  /** What the price on a recognised purchase line is compared with. */
+  /** The price with which the one on a recognised purchase line is compared. */
   readonly comparisonPrice?: number | null;
 }

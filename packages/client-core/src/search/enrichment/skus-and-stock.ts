@@ -82,7 +82,7 @@ export function enrichWithSkuAndInventory(
   );
 }
 
-/** Also of deleted rows: a SKU keeps the name of its colour. */
+/** Reads deleted rows too, because a SKU keeps the name of its colour. */
 function namesOf<M extends NamedModel>(
   { database, tenantId }: ProductSearchContext,
   model: ModelClass<M>,

@@ -11,7 +11,7 @@ type Items = readonly ProductSearchItem[];
 const NO_SUPPLIER = '未关联供应商';
 const UNKNOWN_SUPPLIER = '未知供应商';
 
-/** Adds who supplies each product, when the filters ask for it. */
+/** Adds the suppliers of each product, when the filters ask for them. */
 export function enrichWithSupplierInfo(
   context: ProductSearchContext,
   items: Items,
@@ -49,7 +49,7 @@ function describeSuppliers(suppliers: readonly ProductSearchSupplier[]): string 
   return suppliers.length === 1 ? first.name : `${first.name} 等${suppliers.length}个供应商`;
 }
 
-/** Adds what a supplier's price on a recognised purchase line is compared with. */
+/** Adds the price with which the one on a recognised purchase line is compared. */
 export function attachOcrComparisonPrice(
   context: ProductSearchContext,
   items: Items,

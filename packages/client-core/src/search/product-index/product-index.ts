@@ -5,7 +5,7 @@ import type { ProductStatus } from '@marwinto/shared/vocabulary';
 import { ChangeNotes, type WatchedTable } from '../../text-search/index.ts';
 import { SearchableText } from './searchable-text.ts';
 
-/** What a product is found, narrowed down and ordered by. */
+/** The fields by which a product is found, narrowed down and ordered. */
 export interface IndexedProduct {
   readonly id: string;
   readonly businessId: string;
@@ -95,7 +95,7 @@ export class ProductIndex {
     return newest.flatMap((place) => products[place] ?? []);
   }
 
-  /** Does beforehand what the first searches would wait for, in steps between which others get their turn. */
+  /** Prepares the index for the first searches, in steps between which other work has its turn. */
   async prepare(pause: () => Promise<unknown>): Promise<void> {
     const products = this.newestFirst();
     for (let start = 0; start < products.length; start += PRODUCTS_PER_STEP) {

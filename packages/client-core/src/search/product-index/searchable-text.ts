@@ -3,7 +3,7 @@ const LINE_END = '\n';
 /** One text of each item, laid end to end: looking through one long text costs a fraction of asking every item. */
 export class SearchableText {
   private readonly text: string;
-  /** Where each item's text begins. */
+  /** The place where each item's text begins. */
   private readonly starts: Uint32Array;
 
   constructor(texts: readonly string[]) {

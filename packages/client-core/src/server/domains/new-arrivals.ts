@@ -18,7 +18,7 @@ export type NewArrivalsFeedFilters = Partial<
 const PAGE_SIZE = 20;
 const log = createLogger('NewArrivalsApiClient');
 
-/** What peer shops have newly in stock, and the tenant's own posts among them. */
+/** The new arrivals of peer shops, and the tenant's own posts among them. */
 export class AppNewArrivalsApi {
   private readonly client: V2Client;
 

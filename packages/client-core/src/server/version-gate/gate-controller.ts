@@ -21,7 +21,7 @@ export interface AppVersionGateOptions {
 }
 
 export interface ObservableUpgradeState {
-  /** Tells the state at once, and each new one after that. Answers how to stop it. */
+  /** Tells the state at once, and each new one after that. Returns the function that ends the subscription. */
   readonly subscribe: (listener: StateListener) => () => void;
 }
 
@@ -38,7 +38,7 @@ export interface AppVersionGateController {
   readonly dismissSuggestedUpgrade: () => void;
   readonly applyVerdict: (verdict: AppUpdateVerdict, policy: AppVersionPolicy) => void;
   readonly handleBootstrapPolicyCheckFailure: () => void;
-  /** Puts up the wall that a refusal of the server asks for, with the best policy to be had. Never fails. */
+  /** Blocks this version after the server has refused it, with the best policy to be had. Never fails. */
   readonly handleApiGateForceUpgrade: (signal?: AbortSignal, prefetchedPolicy?: MaybePolicy) => Promise<void>;
   readonly reset: () => void;
 }

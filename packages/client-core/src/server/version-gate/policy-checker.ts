@@ -17,7 +17,7 @@ export interface AppVersionPolicyCheckerDeps {
 export interface AppVersionPolicyCheckOptions {
   readonly now?: number;
   readonly force?: boolean;
-  /** The caller's wall stands, and only a check can take it down. */
+  /** The caller already blocks this version, and only a check can end that. */
   readonly forceActive?: boolean;
 }
 

@@ -3,7 +3,7 @@ import { type AppUpdateVerdict, type AppVersionPolicy, normalizeAppEnv } from '@
 type MaybePolicy = AppVersionPolicy | null | undefined;
 
 export interface ForceUpgradeStatus {
-  /** The wall stands: this version must not be used any more. */
+  /** This version is blocked and must not be used any more. */
   readonly needsForceUpgrade: boolean;
   readonly policy: AppVersionPolicy | null;
 }
@@ -56,7 +56,7 @@ export function hasPolicyContent(policy: MaybePolicy): policy is AppVersionPolic
   return Object.values(policy ?? {}).some(Boolean);
 }
 
-/** The wall has two causes: a check of the policy, or a request that the server refused. */
+/** A version is blocked by a check of the policy, or by a request that the server refused. */
 export function buildForceStatus({
   policyActive,
   apiGateLatched,
@@ -85,7 +85,7 @@ export function reduceAppVersionUpgradeState(
   }
 }
 
-/** A check that reached the server is the authority: it puts the wall up, and nothing else takes it down. */
+/** Only a check that reached the server can end the block of a version; it can also begin one. */
 export function applyVerdict(
   state: AppVersionUpgradeState,
   verdict: AppUpdateVerdict,

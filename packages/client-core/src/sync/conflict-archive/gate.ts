@@ -11,15 +11,15 @@ import {
 
 const log = createLogger('ConflictArchiveGate');
 
-/** There is one only while a database synchronises. Others in this process have their own. */
+/** The sender of the running synchronisation. Other databases in this process have their own. */
 const senders = new AsyncLocalStorage<ConflictArchiveSender | undefined>();
 
-/** From here on, for the caller and all that it starts. */
+/** Binds the sender for the caller, from here on, and for all that it starts. */
 export function bindConflictArchiveSender(sender: ConflictArchiveSender | undefined): void {
   senders.enterWith(sender);
 }
 
-/** To be awaited before rows are given up, and outside the write that does it. A failure must keep them. */
+/** Uploads rows before they are given up. Await it before the write that destroys them: a failure must keep them. */
 export async function archiveRecordsBeforeDestructiveCleanup(
   archive: ConflictArchive,
 ): Promise<ConflictArchiveReceipt | undefined> {

@@ -24,7 +24,7 @@ export interface ConflictArchiveReceipt {
 
 export interface ConflictArchive {
   readonly records: readonly Model[];
-  /** A short word on what is about to happen to them. */
+  /** A short word on what is about to happen to the rows. */
   readonly reason: string;
   readonly signal?: AbortSignal | undefined;
 }
@@ -43,7 +43,7 @@ export function buildConflictArchiveRows(records: readonly Model[]): SyncConflic
   return [...rows.values()];
 }
 
-/** Answers nothing when there was nothing to keep. Throws unless the server confirms that it has everything. */
+/** Undefined when there was nothing to keep. Throws unless the server confirms that it has everything. */
 export async function uploadConflictArchive({
   send,
   records,
@@ -79,7 +79,7 @@ export async function uploadConflictArchive({
   return { archiveId, ...whole, rowCount: rows.length };
 }
 
-/** Cuts between characters, each part as long as the limit lets it be. */
+/** Cuts a text between characters into parts that are each as long as the limit allows. */
 export function splitUtf8Chunks(text: string, maxBytes = SYNC_CONFLICT_ARCHIVE_PART_BYTES): string[] {
   if (maxBytes <= 0) throw new Error('maxBytes must be positive');
   const parts: string[] = [];

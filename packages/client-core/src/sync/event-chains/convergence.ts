@@ -21,7 +21,7 @@ import {
   recordSequence,
 } from './rows.ts';
 
-/** What becomes of versions that the server knows when those after them are refused. */
+/** How versions that the server knows are restored when the ones after them are refused. */
 export type DemotedStrategy = 'promoteToLatest' | 'restoreAsHistorical';
 
 export function toConvergenceStrategy(strategy: DemotedStrategy): DesConvergenceStrategy {
@@ -81,7 +81,7 @@ export function applyCandidateFate(
     throw new Error(`${prefix} unexpected ${status} candidate ${record.id}`);
   } else if (!isHead) plan.destroyRecords.push(record);
   else {
-    // The server doesn't have it yet, so it still waits to be pushed.
+    // The server doesn't have this version yet, so it still waits to be pushed.
     plan.fieldUpdates ??= [];
     plan.fieldUpdates.push({ record, assignments: { isLatest: true } });
   }
@@ -109,7 +109,7 @@ export function planServerWinsDiscardRows(
   return planDesEventChainConvergence(split, context, prefix, 'serverWinsDiscard');
 }
 
-/** The same for rows of many chains. */
+/** Undoes everything that was done here to the chains of the given rows. */
 export function planServerWinsDiscardRowsByDesChainKey(
   rows: readonly Model[],
   field: DesChainKeyField,

@@ -29,7 +29,7 @@ function chain(...versions: readonly string[]): Model[] {
   );
 }
 
-/** What becomes of each row, by its id. */
+/** The fate of each row, by its id. */
 function fatesOf(plan: DbMutationPlan): Readonly<Record<string, string>> {
   return Object.fromEntries([
     ...plan.destroyRecords.map(({ id }) => [id, 'destroyed']),

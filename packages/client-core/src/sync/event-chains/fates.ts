@@ -30,7 +30,7 @@ export function classifyTailFate(
   const status = readRawSyncStatus(row);
   if (status === 'synced') return 'skip';
   if (strategy === 'serverWinsDiscard' && status === 'updated' && readRawIsLatest(row)) {
-    // The server has it, and wouldn't send it again: without it the document would be gone from here.
+    // The server has this version and wouldn't send it again: without it the document would be gone from here.
     return 'candidate';
   }
   if (strategy === 'serverWinsDiscard' || status === 'created') return 'destroy';

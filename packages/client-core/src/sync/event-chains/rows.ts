@@ -1,7 +1,7 @@
 import type { Model } from '@marwinto/object-store';
 import type { DbMutationPlanDraft } from '../mutation-plan/index.ts';
 
-/** What a version of a document is to its chain, as far as this device and the server know it. */
+/** The role of a version in its chain, as far as this device and the server know it. */
 export type DesRole = 'historicalSynced' | 'updatedLatestAnomaly' | 'demotedPredecessor' | 'rejectedTail';
 
 /** The columns that tie the versions of one product, or of one line of a document, together. */
@@ -27,7 +27,7 @@ export function classifyDesRow(row: Model): DesRole {
   }
 }
 
-/** A version that lost its place as the latest one here, and the server doesn't know yet. */
+/** Whether a newer version has replaced this one here, which the server doesn't know yet. */
 export function isDemotedPredecessor(row: Model): boolean {
   const status = readRawSyncStatus(row);
   return !readRawIsLatest(row) && (status === 'created' || status === 'updated');

@@ -19,7 +19,7 @@ export function planDestroyCreatedRows(
   return plan;
 }
 
-/** Takes back ledger rows whose cause is gone. What the server has is hidden here, and not there. */
+/** Takes back ledger rows whose cause is gone. Rows that the server has are only hidden on this device. */
 export function planAppendOnlyOrphanConvergence(
   rows: readonly Model[],
   context: string,

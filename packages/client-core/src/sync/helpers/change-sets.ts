@@ -13,7 +13,7 @@ export type RejectedIds = Readonly<Record<string, readonly string[]>>;
 
 export interface ChangeCounts {
   readonly total: number;
-  /** Only of tables with changes. */
+  /** The counts of those tables that have changes. */
   readonly details: Readonly<
     Record<string, { readonly created: number; readonly updated: number; readonly deleted: number }>
   >;

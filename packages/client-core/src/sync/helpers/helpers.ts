@@ -6,7 +6,7 @@ import { buildConflictKey } from '../conflict-key.ts';
 
 export { isSyncConvergenceError as isConvergenceErrorCode } from '@marwinto/shared/sync';
 
-/** Their rows never change: the server's copy holds, whatever is here. */
+/** The tables whose rows never change: the server's copy holds, whatever is here. */
 export const APPEND_ONLY_TABLES: ReadonlySet<string> = new Set(
   getOrderedSyncManifestTables().filter((table) => getSyncStrategy(table) === 'APPEND_ONLY'),
 );
@@ -39,7 +39,7 @@ export function readStringField(
     ?.trim();
 }
 
-/** The server may report one conflict in several ways: the first report holds. */
+/** Keeps the first report of each conflict, since the server may report one in several ways. */
 export function dedupeConflicts(conflicts: readonly SyncConflict[]): SyncConflict[] {
   const first = new Map<string, SyncConflict>();
   for (const conflict of conflicts) {

@@ -1,6 +1,6 @@
 import type { Database, Model, ModelClass, RowOf } from '@marwinto/object-store';
 
-/** Created or changed here, and not yet pushed. Finds them without a look at the many others. */
+/** The rows that were created or changed here and not pushed yet, found without reading the many others. */
 export function readPendingRows<M extends Model>(database: Database, model: ModelClass<M>): RowOf<M>[] {
   const { sql } = database.collection(model);
   return (['created', 'updated'] as const).flatMap(

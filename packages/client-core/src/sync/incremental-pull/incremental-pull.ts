@@ -52,18 +52,18 @@ import {
 import { keepPartnersInDebt } from './partners-in-debt.ts';
 import { slicePulledChanges } from './slices.ts';
 
-/** They are held in memory until all have arrived. Who has missed more fetches everything anew, page by page. */
+/** Changes are held in memory until all have arrived. A till that has missed more fetches everything anew. */
 const MOST_CHANGES_AT_ONCE = 300_000;
 
-/** The sales of many days. What others have sold can wait, and a short pull fits in any case. */
+/** The space for the sales of many days: a long pull must not take it from the counter. */
 const ROOM_FOR_SELLING_BYTES = 50 * 1024 * 1024;
 
 const log = createLogger('SyncManager');
 
-/** So many arrive within a few milliseconds, between which others have their turn. */
+/** This many rows arrive within a few milliseconds, and other work has its turn after them. */
 const ROWS_OF_A_PAGE = 1000;
 
-/** Brings the database up to date in short writes: a sale never shows without its lines, and nobody waits for long. */
+/** Brings the database up to date in short writes, so that no sale waits for long or shows without its lines. */
 export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall): Promise<PendingCursor> {
   const { database } = engine;
   const { resetCount } = database;
@@ -80,7 +80,7 @@ export async function runIncrementalPullApply(engine: SyncEngine, call: SyncCall
       if (!isFirst) {
         await letPass(call);
         assertRoomOnDisk(database, ROOM_FOR_SELLING_BYTES);
-        // Whoever passed may have written something that can't stand beside the rest.
+        // Work that has run since the last slice may have written rows that conflict with this one.
         await settleConflicts(engine, slice);
       }
       isFirst = false;
@@ -119,7 +119,7 @@ export interface PullResult extends PulledRetailSettings {
   readonly timestamp: number;
 }
 
-/** Fetches what has changed, and settles what can't stand beside the work that waits here. */
+/** Fetches the changes, and settles their conflicts with local rows that wait to be pushed. */
 export async function pullChanges(
   engine: SyncEngine,
   lastPulledAt: number,
@@ -147,8 +147,8 @@ export async function pullChanges(
 }
 
 /**
- * Tables that come whole hold what others have written since the moment of the pull. The next one brings it again, with
- * the customers and lines that belong to it. Products stay: one that doesn't come counts as gone.
+ * Tables that come whole include what others have written since the moment of the pull. Such rows are left to the next
+ * pull, which brings them with their customers and lines. Products stay: one that doesn't come counts as gone.
  */
 function leaveLaterRows({ changes, timestamp }: PullResult, wholeTables: readonly string[]): void {
   const isOfThisPull = ({ last_modified }: SyncRecord) => !(Number(last_modified) > timestamp);
@@ -211,8 +211,8 @@ async function fetchChanges(
 }
 
 /**
- * Goods that somebody changes between two pages are in none of them, but the bills that name them are. So a pull of several
- * pages goes on with what has changed meanwhile.
+ * Goods that somebody changes between two pages are in neither, but the bills that name them are. So a pull of several
+ * pages goes on with the changes made meanwhile.
  */
 async function* iterateWholePull(
   transport: SyncTransport,
@@ -250,7 +250,7 @@ async function settleConflicts(
   changes: PulledChanges,
 ): Promise<void> {
   let before: ReadonlySet<string> = new Set();
-  // A document that gets another number may meet the next one that has come.
+  // A document that gets another number may collide with the next pulled one.
   for (;;) {
     const startedAt = performance.now();
     const found = (await conflictResolver?.detectPullConflicts(changes)) ?? [];
@@ -263,7 +263,7 @@ async function settleConflicts(
   }
 }
 
-/** One pulled row can meet several documents, and the same one twice: whenever it has got that row's number. */
+/** Names one collision: a pulled row can collide with several documents, and again with one that was given its number. */
 function meetingOf(conflict: SyncConflict): string {
   const { id, bill_no } = ('localRecord' in conflict && conflict.localRecord) || {};
   return JSON.stringify([buildConflictKey(conflict), id, bill_no]);

@@ -16,7 +16,7 @@ const REASONS: Readonly<Record<string, string>> = {
 const MOVED_PRODUCTS = `select product_business_id from product_skus
   where business_id in (select value from json_each(?1))`;
 const SKUS_OF_PRODUCTS = `from product_skus where product_business_id in (${MOVED_PRODUCTS}) and is_deleted = 0`;
-/** Whole styles, each after what it is made of. */
+/** The moved goods with their whole styles, each row after those that it refers to. */
 const GOODS_SQL = {
   colors: `select * from colors where id in (select color_id ${SKUS_OF_PRODUCTS})`,
   sizes: `select * from sizes where id in (select size_id ${SKUS_OF_PRODUCTS})`,
@@ -32,13 +32,13 @@ interface NamedRow {
 }
 
 /**
- * A server that was put back from a copy takes the bills that wait here, but may no longer know whose they are and what they
- * have moved. This database gives way to an empty one, which is told of them.
+ * A server that was restored from a backup takes the bills that wait here, but may no longer know their partners and
+ * goods. This database is replaced by an empty one, which takes the rows noted here over.
  */
 export function noteRowsOfWaitingBills(database: Database): void {
   const named = [...readPartners(database), ...readGoods(database)];
   if (named.length === 0) return;
-  // Those of an earlier try may have nothing left that waits.
+  // The rows of an earlier try are kept, because their bills may have been pushed since.
   const noted = new Map([...readNoted(database), ...named].map((each) => [each.row.id, each]));
   database.storage.setLocal(KEY, JSON.stringify([...noted.values()]));
 }
@@ -68,7 +68,7 @@ export function takeOverRowsOfWaitingBills(
   for (const [key, text] of readPrevious(KEY)) storage.setLocal(key, text);
 }
 
-/** Once this database has everything that the server knows. */
+/** Creates noted rows that the server has lost. Only for a database that has everything the server knows. */
 export async function bringBackLostRows(database: Database): Promise<void> {
   const { storage } = database;
   const noted = readNoted(database);
@@ -80,7 +80,7 @@ export async function bringBackLostRows(database: Database): Promise<void> {
       return reason ? noticeOfRow(table, row, reason) : [];
     });
     await runSyncMutationWrite(database, () => {
-      // Whoever brings it back need not be the one who entered it.
+      // The user who brings a row back need not be the one who entered it.
       const anew = { _status: 'created', _changed: '', created_by: null };
       const rows = lost.map(({ table, row }) =>
         database.collectionNamed(table).prepareCreateFromRaw({ ...row, ...anew }),
@@ -94,7 +94,7 @@ export async function bringBackLostRows(database: Database): Promise<void> {
 function findLost(database: Database, noted: readonly NamedRow[]): readonly NamedRow[] {
   const lost = noted.filter(({ table, row }) => !database.collectionNamed(table).findOptional(row.id));
   const isTaken = 'select 1 from products where code = ? and is_deleted = 0';
-  // Somebody has entered the same style anew, which stands for it from now on.
+  // A style that somebody has entered anew replaces the lost one.
   const replaced = new Set(
     lost.flatMap(({ table, row }) =>
       table === 'products' && database.storage.first(isTaken, [String(row.code)]) ? [row.business_id] : [],

@@ -2,17 +2,17 @@ import type { AnyRow, Database } from '@marwinto/object-store';
 import { countChanges, ensureTableChanges, type PulledChanges } from '../helpers/index.ts';
 import { groupRowsByBills } from '../push/bills.ts';
 
-/** So many rows are stored within a few milliseconds. */
+/** This many rows are stored within a few milliseconds. */
 const ROWS_AT_ONCE = 200;
 
 /**
  * Parts of a pull that can be stored one after the other: a bill never comes without its lines, its goods or its money.
- * What bills refer to comes first. Each part is only made when it is its turn.
+ * Rows that bills refer to come first. Each part is only made when it is its turn.
  */
 export function* slicePulledChanges(database: Database, changes: PulledChanges): Generator<PulledChanges> {
   const tables = Object.keys(changes);
   const ofBills = tables.filter((table) => namesBills(database, table));
-  // A row that is to go may have to make room for any other.
+  // A deleted row may have to make room for any other one, so all are stored together.
   const takesAway = ofBills.some((table) => (changes[table]?.deleted.length ?? 0) > 0);
   if (takesAway || countChanges(changes).total <= ROWS_AT_ONCE) {
     yield changes;

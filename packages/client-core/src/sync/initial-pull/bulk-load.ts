@@ -10,7 +10,7 @@ type Pragmas = Readonly<Record<string, number>>;
  */
 const FOR_ROWS: Pragmas = {
   synchronous: 1,
-  // In pages. The same ones change again and again, and are copied to the file once.
+  // In pages. The same pages change again and again, and are copied to the file once.
   wal_autocheckpoint: 100_000,
   // In KiB. Ids are random, so each row may land on any page of its table's index.
   cache_size: -128_000,
@@ -57,12 +57,12 @@ function readPragma(storage: Storage, name: string): number {
 }
 
 function setPragmas(storage: Storage, pragmas: Pragmas): void {
-  // Some can't be set within a transaction.
+  // Some pragmas can't be set within a transaction.
   storage.endBulk();
   for (const [name, value] of Object.entries(pragmas)) storage.run(`pragma ${name} = ${value}`);
 }
 
-/** A server that never comes to an end must not fill the disk, on which others depend too. */
+/** Stops a pull that never ends before it fills the disk, which other programs need too. */
 export function assertRoomOnDisk({ storage }: Place, leastFreeBytes = LEAST_FREE_BYTES): void {
   const file = String(storage.first(`select file from pragma_database_list where name = 'main'`)?.file ?? '');
   if (!file) return;

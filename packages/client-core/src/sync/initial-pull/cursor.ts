@@ -3,10 +3,10 @@ import { isRecord } from '@marwinto/shared/text';
 
 export const INITIAL_PULL_CURSOR_KEY = 'sync.initial-pull-cursor';
 
-/** Where a first pull goes on that was interrupted. */
+/** The place where an interrupted first pull goes on. */
 export interface InitialPullCursor {
   readonly cursor: string;
-  /** Of the tables that the earlier pages were written to. */
+  /** The schema version of the tables that the earlier pages were written to. */
   readonly schemaVersion: number;
 }
 

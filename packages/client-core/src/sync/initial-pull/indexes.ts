@@ -13,7 +13,7 @@ export interface HeldIndex {
   readonly createSql: string;
 }
 
-/** The indexes that are made once all rows are there: one by one, each row would cost many times as much. */
+/** The indexes that are built once all rows are stored: kept up row by row, they would cost many times as much. */
 export function buildInitialPullHeldIndexes({ tables }: Schema): HeldIndex[] {
   const ofColumns = tables.flatMap(({ name: table, columns }) =>
     Object.entries(columns)
@@ -28,7 +28,7 @@ export function buildInitialPullHeldIndexes({ tables }: Schema): HeldIndex[] {
   }));
 }
 
-/** Answers how many indexes are held off. */
+/** Drops the indexes and returns how many. */
 export async function holdInitialPullIndexes(database: Database): Promise<number> {
   const { storage } = database;
   const indexes = buildInitialPullHeldIndexes(storage.schema);
@@ -39,7 +39,7 @@ export async function holdInitialPullIndexes(database: Database): Promise<number
   return indexes.length;
 }
 
-/** Table by table, with room for others in between. */
+/** Builds the indexes table by table, so that other work can run in between. */
 export async function releaseInitialPullIndexes(database: Database): Promise<number> {
   const { storage } = database;
   const indexes = buildInitialPullHeldIndexes(storage.schema);

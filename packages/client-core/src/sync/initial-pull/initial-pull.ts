@@ -20,7 +20,7 @@ import { clearInitialPullCursor, readInitialPullCursor, writeInitialPullCursor }
 import { holdInitialPullIndexes, releaseInitialPullIndexes } from './indexes.ts';
 import { applyInitialPullPage } from './page-writer.ts';
 
-/** They reach the disk together; an interruption costs no more than these, nor much more than the time. */
+/** This many pages reach the disk together. An interruption costs no more than them, and little more than this time. */
 const PAGES_AT_ONCE = 40;
 const MOST_MS_AT_ONCE = 5000;
 
@@ -31,10 +31,10 @@ export async function runInitialPagedPull(engine: SyncEngine, call: SyncCall): P
   const { database } = engine;
   const startedAt = performance.now();
   const pull = { resetCount: database.resetCount, schemaVersion: database.storage.schema.version };
-  // Before anybody waits for the server.
+  // Reported before the first request, which may take long.
   reportProgress(engine, getOrderedSyncManifestTables()[0] ?? null);
   await invalidatePlannerStats(database);
-  // Nobody needs sums of a part of the ledger.
+  // Sums of a part of the ledger would be useless.
   const release = await pauseProjectionRebuilds(database);
   try {
     const { receipts } = await invalidateProjections(engine, pull);
@@ -131,7 +131,7 @@ function findResumeCursor(database: Database, schemaVersion: number): string | u
   const stored = readInitialPullCursor(database);
   if (!stored) return undefined;
   if (stored.schemaVersion !== schemaVersion) {
-    // The pages before it lack what the tables have gained since.
+    // The pages before this cursor lack the columns and tables that the schema has gained since.
     clearInitialPullCursor(database);
     return undefined;
   }
@@ -139,7 +139,7 @@ function findResumeCursor(database: Database, schemaVersion: number): string | u
   return stored.cursor;
 }
 
-/** The next page is noted together with the rows of this one. */
+/** Stores the rows of a page, then the cursor of the next one. */
 async function takePage(
   engine: SyncEngine,
   page: SyncPullResponse,
@@ -159,14 +159,14 @@ async function takePage(
 
 function reportProgress({ database: { storage }, options }: SyncEngine, table: string | null): void {
   if (!options.onInitialPullProgress) return;
-  // Rows are only added here. Counting them would mean to read them.
+  // Rows are only added here, so the highest row id is their number. Counting them would mean to read them.
   const counts = getOrderedSyncManifestTables().map((name) =>
     Number(storage.first(`select max(rowid) as count from ${quoteIdentifier(name)}`)?.count ?? 0),
   );
   options.onInitialPullProgress({ records: counts.reduce((sum, count) => sum + count, 0), table });
 }
 
-/** Pages may have left two heads of one product, which the returning indexes forbid. */
+/** Merges heads of one product that came in different pages, because the unique indexes allow only one. */
 async function completeTables({ database, options: { conflictResolver } }: SyncEngine): Promise<void> {
   const dedupeStartedAt = performance.now();
   const deduped = await conflictResolver?.dedupeLocalProductHeads(database);

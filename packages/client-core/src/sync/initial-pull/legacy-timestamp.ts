@@ -5,10 +5,10 @@ import {
   setLastPulledSchemaVersion,
 } from '@marwinto/object-store';
 
-/** Where an older application noted the time of its last pull. */
+/** The key under which an older application noted the time of its last pull. */
 export const LEGACY_DESKTOP_PULL_KEY = 'desktop.catalog.initialPullTimestamp';
 
-/** Before this version nobody noted with which schema a pull was made. */
+/** Before this version the schema of a pull wasn't noted. */
 const OLDEST_ADOPTED_VERSION = 24;
 
 /** Lets a database of an older application go on from its last pull. Answers whether it had one. */

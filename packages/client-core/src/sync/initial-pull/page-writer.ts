@@ -18,7 +18,7 @@ import {
   UnfitRecordError,
 } from '../pull-pages/index.ts';
 
-/** Between so many records others have their turn. */
+/** After this many records other work has its turn. */
 export const SYNC_PULL_APPLY_CHUNK_RECORDS = 999;
 
 export interface PageTarget {
@@ -44,7 +44,7 @@ export async function applyInitialPullPage(target: PageTarget, page: SyncPullRes
         database.assertNotResetSince(resetCount);
         known.push(...insertNewRows(target, collection, chunk));
       }, 'sync-initial-paged-apply');
-      // Everybody else, the next page on its way among them.
+      // Lets other work run, such as the arrival of the next page.
       await setImmediate();
     }
     if (known.length + deleted.length > 0) {
@@ -53,7 +53,7 @@ export async function applyInitialPullPage(target: PageTarget, page: SyncPullRes
   }
 }
 
-/** Answers the records whose rows are there already. */
+/** Inserts the new rows, and returns the records whose rows are there already. */
 function insertNewRows(
   { database, tenantId }: PageTarget,
   collection: AnyCollection,
@@ -91,7 +91,7 @@ function insertSqlOf(collection: AnyCollection): string {
   return sql;
 }
 
-/** The page was interrupted, or something here has been changed since. */
+/** Merges records whose rows exist: the page was interrupted before, or the rows have been changed here since. */
 async function mergeKnownRows(
   { database, tenantId, resetCount }: PageTarget,
   changes: SyncPullResponse['changes'],

@@ -12,25 +12,25 @@ export type ReplayConverger = (
   requestChanges: SyncChangeSet,
 ) => MaybePromise<RejectedIds>;
 
-/** What a synchronisation asks of those who settle its conflicts. */
+/** The ways in which a synchronisation has its conflicts settled. */
 export interface ConflictResolver {
-  /** Finds pulled rows that can't stand beside what waits here to be pushed. */
+  /** Finds pulled rows that conflict with rows that wait to be pushed. */
   detectPullConflicts(changes: PulledChanges): MaybePromise<readonly SyncConflict[]>;
   /** Returns when a pull may go on. After a push it always throws, mostly to have everything tried again. */
   handleConflicts(conflicts: readonly SyncConflict[], phase: ConflictPhase): Promise<void>;
 
-  /** Makes pulled and local heads of one product one. Changes the set in place. */
+  /** Merges the pulled and the local heads of one product. Changes the set in place. */
   reconcileProductLwwPullChanges(
     database: Database,
     changes: PulledChanges,
     fullBackfillTables: readonly string[],
   ): MaybePromise<unknown>;
-  /** After a first pull, whose pages may have left two heads of one product. */
+  /** Merges the heads of one product that the pages of a first pull may have left. */
   dedupeLocalProductHeads(
     database: Database,
   ): MaybePromise<{ readonly duplicateHeads: object; readonly rewiredReferences: number }>;
 
-  /** A deleted product is there again when a shop has some of it again. */
+  /** Restores a deleted product when a shop has stock of it again. */
   followPulledStock(database: Database, changes: PulledChanges | undefined): MaybePromise<void>;
   /** Throws when an allocation could not be moved to the document that it belongs to now. */
   rebaseOrphanSettlementLedgerRows(database: Database): MaybePromise<unknown>;

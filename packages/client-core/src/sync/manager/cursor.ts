@@ -2,7 +2,7 @@ import { getLastPulledAt, setLastPulledAt, setLastPulledSchemaVersion } from '@m
 import { clearInitialPullCursor } from '../initial-pull/cursor.ts';
 import type { PendingCursor, SyncEngine } from './engine.ts';
 
-/** From here on the pull counts as done. Nothing of it is stored when another one came in between. */
+/** Stores that the pull is done. Throws without storing anything when another pull came in between. */
 export function commitCursor(
   { database }: Pick<SyncEngine, 'database'>,
   cursor: PendingCursor,

@@ -12,7 +12,7 @@ export async function notifyWillApplyRemoteChanges(
   for (const handler of handlers.values()) await handler.onWillApplyRemoteChanges?.(remoteChangeCount);
 }
 
-/** What a handler fails to do is left to the next pull: the rows themselves are stored. */
+/** A handler's failure is only logged, and its work left to the next pull: the rows themselves are stored. */
 export async function runDidPullHandlers(
   { database, handlers }: Pick<SyncEngine, 'database' | 'handlers'>,
   context: DidPullContext,

@@ -1,6 +1,6 @@
 import { createLogger } from '../../diagnostics/index.ts';
 
-/** Why everything is to be tried again. */
+/** The reasons to try the whole synchronisation again. */
 export const SYNC_CONFLICT_RETRY_REASONS = [
   'autoResolved',
   'scopedCleanup',
@@ -14,7 +14,7 @@ export const MAX_SYNC_RETRIES = 6;
 
 const log = createLogger('SyncConflictRetry');
 
-/** Not a failure: what stood in the way is settled, and the next attempt finds its way free. */
+/** Not a failure: a conflict was settled, and the synchronisation has to be tried again. */
 export class RetrySyncAfterMergeError extends Error {
   override readonly name = 'RetrySyncAfterMergeError';
   readonly code = RETRY_SYNC_AFTER_MERGE_CODE;
@@ -42,7 +42,7 @@ export function createSyncConflictRetryError(
   return new RetrySyncAfterMergeError({ retryReason, message });
 }
 
-/** Also recognises one that lost its type on the way. */
+/** Goes by code and name, so that an error that has lost its class is recognised too. */
 export function isRetrySyncAfterMergeError(error: unknown): boolean {
   const { code, name } = fieldsOf(error);
   return code === RETRY_SYNC_AFTER_MERGE_CODE || name === 'RetrySyncAfterMergeError';
@@ -75,7 +75,7 @@ export interface SyncAttempts {
   readonly runOnce: () => Promise<void>;
   /** After every attempt that failed, whatever the reason. */
   readonly onAfterFailedAttempt?: (() => Promise<void>) | undefined;
-  /** Clears the way for one last attempt. */
+  /** Gives up the changes that couldn't be settled, before one last attempt. */
   readonly onRecoveryBudgetExhausted?: (() => Promise<void>) | undefined;
 }
 

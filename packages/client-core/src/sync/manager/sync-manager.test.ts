@@ -8,7 +8,7 @@ import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 import type { GiveWay, SyncTransport } from './engine.ts';
 
-/** What a till has sold before it synchronised. */
+/** A sale with its customer and goods, made before the till has synchronised. */
 function trade({ desk }: Branch) {
   const customer = desk.customer('王芳', '13900000001');
   const { goods, changes } = desk.product('A100');

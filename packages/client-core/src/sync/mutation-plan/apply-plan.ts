@@ -12,7 +12,7 @@ export function applyDbMutationPlanWithConflictRecording(database: Database, pla
   ]);
 }
 
-/** All that a plan does to one row. */
+/** All changes of a plan to one row. */
 interface RecordChange {
   readonly visible: Map<string, unknown>;
   readonly invisible: Map<string, unknown>;

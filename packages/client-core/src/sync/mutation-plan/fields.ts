@@ -3,12 +3,12 @@ import { keysToSnakePlain, type SyncRecord } from '@marwinto/shared/sync';
 import { camelToSnake } from '@marwinto/shared/text';
 import { toStoredRecord } from '../helpers/index.ts';
 
-/** Sets a field as a change of this device. What only the server may set can be set here too. */
+/** Sets a field as a change of this device, even one that only the server may set. */
 export function assignPlanField(row: Model, field: string, value: unknown): void {
   row.setColumn(columnOf(row, field), value);
 }
 
-/** Sets a field as if it had always been so. */
+/** Sets a field without a change to push. */
 export function writeModelRawFieldInvisibly(row: Model, field: string, value: unknown): void {
   row.setUntracked(columnOf(row, field), value);
 }
@@ -18,7 +18,7 @@ export function markAsSynced({ raw }: Model): void {
   raw._changed = '';
 }
 
-/** Takes over what the server has of a row, but for its id. What is no column of the table is left out. */
+/** Copies the server's values into a row, except the id. Fields without a column are left out. */
 export function applyServerRecordToRaw(row: Model, serverRecord: SyncRecord): void {
   const { columns } = row.collection.table;
   const stored = toStoredRecord(row.collection, keysToSnakePlain(serverRecord));
@@ -31,7 +31,7 @@ export function readModelTenantId({ raw }: Model): string {
   return typeof raw.tenant_id === 'string' ? raw.tenant_id : '';
 }
 
-/** Few properties have another name than their column. */
+/** The column of a property. Only a few properties have another name than their column. */
 function columnOf({ collection }: Model, field: string): string {
   const renamed = Object.entries(collection.table.columns).find(([, { property }]) => property === field);
   return renamed?.[0] ?? camelToSnake(field);

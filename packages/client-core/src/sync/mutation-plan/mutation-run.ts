@@ -24,7 +24,7 @@ const log = createLogger('syncMutationRun');
 /** One pass of convergence. It may store many batches, and has the projections brought up to date once, at its end. */
 export class SyncMutationRun {
   readonly kinds = new Set<ProjectionKind>();
-  /** Those that no batch has stored yet, the oldest first. */
+  /** The hints that no batch has stored yet, the oldest first. */
   private widenHints: readonly SyncMutationWidenHint[] = [];
 
   recordOps(ops: readonly Model[]): void {
@@ -55,7 +55,7 @@ export class SyncMutationRun {
     this.widenHints = this.widenHints.slice(count);
   }
 
-  /** What fails here is still known to be out of date, and left to the next rebuild. */
+  /** Rebuilds the projections. One that fails is still marked as out of date, and left to the next rebuild. */
   async flushDerivedEffects(database: Database): Promise<void> {
     for (const kind of this.kinds) {
       const Service = kind === 'inventory' ? InventoryProjectionService : PartnerAccountProjectionService;
@@ -68,7 +68,7 @@ export class SyncMutationRun {
   }
 }
 
-/** Whatever converges on behalf of a run belongs to it. Other databases in this process have their own. */
+/** The run that the current work belongs to. Other databases in this process have their own. */
 const activeRuns = new AsyncLocalStorage<SyncMutationRun>();
 
 export function getActiveSyncMutationRun(): SyncMutationRun | undefined {
@@ -89,7 +89,7 @@ export async function runSyncMutationRun<Result>(
   }
 }
 
-/** One turn of the database's writer, in which batches of convergence can be stored. Requests belong before it. */
+/** One turn of the database's writer, in which batches of convergence can be stored. Send requests before it. */
 export function runSyncMutationWrite<Result>(
   database: Database,
   step: (context: ProjectionWriteContext) => Result | Promise<Result>,

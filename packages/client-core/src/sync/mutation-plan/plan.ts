@@ -8,31 +8,31 @@ export interface RestoredRow {
 
 export interface RecordAssignments {
   readonly record: Model;
-  /** By the names of the model's properties or of its columns. */
+  /** The new values by the names of the model's properties or of its columns. */
   readonly assignments: Readonly<Record<string, unknown>>;
 }
 
 export interface SyncStatusRestore {
   readonly record: Model;
-  /** What `is_latest` becomes; it stays as it is without. */
+  /** The new value of `is_latest`, which stays as it is when this is absent. */
   readonly isLatest?: boolean | undefined;
 }
 
 /** A plan that is still being made. */
 export interface DbMutationPlanDraft {
-  /** Removed without a trace for the server. */
+  /** Rows that are removed without telling the server. */
   destroyRecords: Model[];
-  /** Created after all destructions, so that a row may come in the place of one with its id. */
+  /** Rows that are created after all destructions, so that one may replace a row with its id. */
   restoreRaws: RestoredRow[];
-  /** Count as changes of this device, unless the same row is also restored. */
+  /** Changes that are pushed as this device's own, unless the same row is also restored. */
   fieldUpdates?: RecordAssignments[];
-  /** Leave no trace: nothing waits to be pushed because of them. */
+  /** Changes that leave nothing to push. */
   invisibleFieldUpdates?: RecordAssignments[];
   /** Rows that end as synchronised, with nothing to push. */
   syncStatusRestores?: SyncStatusRestore[];
 }
 
-/** What one step of convergence does to the rows of the database. */
+/** The changes that one step of convergence makes to the rows of the database. */
 export type DbMutationPlan = {
   readonly [List in keyof DbMutationPlanDraft]: Readonly<DbMutationPlanDraft[List]>;
 };

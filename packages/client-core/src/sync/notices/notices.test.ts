@@ -32,7 +32,7 @@ it('tells each user once what was given up, and keeps the newest', async () => {
   expect(readUnseenSyncNotices(database, { ...scope, shopId: 'other' })).toHaveLength(2);
 
   const many = Array.from({ length: 150 }, (_, index) => ({ ...sale, id: `n${index}` }));
-  await sleep(2); // They are of another millisecond.
+  await sleep(2); // The next notices get a later time.
   addSyncNotices(database, many);
   expect(readUnseenSyncNotices(database, scope).map(({ id }) => id)).toEqual([
     'b',

@@ -5,22 +5,22 @@ import { normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
 import { isNonBlankText } from '@marwinto/shared/text';
 import { isPrintTemplateType, TEMPLATE_TYPE_NAMES } from '@marwinto/shared/vocabulary';
 
-/** What the user has to know of: his work was given up, or can't reach the server. */
+/** The key of the notices that tell a user that his work was given up, or can't reach the server. */
 
 const KEY = 'sync.notices';
 const MOST_NOTICES = 100;
-/** Where a server gives its reason to technicians. */
+/** Replaces a server's reason that is written for technicians. */
 const REFUSED = '服务器未接受，本机的这次修改已撤回';
 
 export interface NoticeScope {
   readonly tenantId: string;
-  /** Empty for what belongs to all shops. */
+  /** Empty for a notice that concerns all shops. */
   readonly shopId: string;
 }
 
 export type NewSyncNotice = NoticeScope & Omit<SyncNotice, 'at' | 'seen'>;
 
-/** Once for each bill. Nothing is told twice. */
+/** Adds one notice for each bill, and none that was told already. */
 export function addSyncNotices(database: Database, notices: readonly NewSyncNotice[]): void {
   for (const [key, added] of Map.groupBy(notices, keyOf)) {
     const stored = readList(database, key);
@@ -35,8 +35,8 @@ export function addSyncNotices(database: Database, notices: readonly NewSyncNoti
 }
 
 /**
- * Does a write that gives up a user's work. He is told right before it, since a program that was killed right after it
- * would never tell him. When the write fails, nothing was given up, and nothing is said.
+ * Does a write that gives up a user's work. The notices are stored right before it, since a program that was killed
+ * right after it would never tell him. When the write fails, they are taken back.
  */
 export function writeWithSyncNotices(
   database: Database,
@@ -53,7 +53,7 @@ export function writeWithSyncNotices(
   }
 }
 
-/** Goes on telling what the file told that this database replaces. */
+/** Copies the notices of the file that this database replaces. */
 export function takeOverSyncNotices(
   database: Pick<Database, 'storage'>,
   readPrevious: ReadLocalEntries,
@@ -66,7 +66,7 @@ export function takeOverSyncNotices(
   }
 }
 
-/** What the user hasn't seen yet, the oldest first. */
+/** The notices that the user hasn't seen yet, the oldest first. */
 export function readUnseenSyncNotices(database: Database, scope: NoticeScope): SyncNotice[] {
   return keysFor(scope)
     .flatMap((key) => readList(database, key))

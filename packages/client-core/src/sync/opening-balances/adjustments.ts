@@ -45,7 +45,7 @@ export function findAdjustmentLogs(
     .rows();
 }
 
-/** Tells of an adjustment that was given up, by the partner whose balance it is. */
+/** The notice of an adjustment that was given up, named by the partner whose balance it is. */
 export function noticeOfAdjustment(
   database: Database,
   flow: Readonly<AnyRow>,
@@ -82,7 +82,7 @@ function parseChanges(changes: unknown): OpeningBalanceAdjustmentChanges | undef
   try {
     return parseOpeningBalanceAdjustmentChanges(changes);
   } catch {
-    // What can't be read decides nothing.
+    // Unreadable changes tell no basis.
     return undefined;
   }
 }

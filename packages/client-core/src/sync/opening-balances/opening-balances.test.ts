@@ -32,7 +32,7 @@ describe('an opening balance that two tills adjust', () => {
     await one.sync();
     const push = vi.spyOn(other.till.sync, 'push');
     await other.sync();
-    // The one on another basis was for the server to judge.
+    // The adjustment on another basis was pushed, because only the server can judge it.
     expect(push.mock.calls.map(([{ changes }]) => changes.partner_ar_flows?.created)).toEqual([
       [expect.objectContaining({ id: later.flowId })],
     ]);

@@ -13,8 +13,9 @@ import {
 } from './adjustments.ts';
 
 /**
- * Drops adjustments that wait here when the pull brings another one of the same balance that was made on the same basis:
- * the server would refuse them. They go in the write that stores the other, and their user is told as of a refusal.
+ * Drops adjustments that wait here when the pull brings another one of the same balance that was made on the same
+ * basis: the server would refuse them. They are dropped in the write that stores the other, and their user is told as
+ * of a refusal.
  */
 export function reconcileOpeningBalancePull(database: Database, changes: PulledChanges): void {
   const incomingFlows = incomingRows(changes, 'partner_ar_flows').filter(isAdjustmentFlow);

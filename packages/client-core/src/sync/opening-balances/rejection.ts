@@ -20,7 +20,7 @@ import { isPartnerType } from './adjustments.ts';
 
 type Rejection = Pick<RejectedMutation, 'table' | 'recordId' | 'context' | 'localRecord' | 'serverRecord'>;
 
-/** Takes back an adjustment that the server refuses, or puts the one in its place that the server has accepted. */
+/** Takes back an adjustment that the server refuses, or replaces it by the one that the server has accepted. */
 export async function resolveRejectedOpeningBalanceAdjustment(
   database: Database,
   conflict: Rejection,
@@ -65,7 +65,7 @@ interface ServerRow extends SyncRecord {
   readonly id: string;
 }
 
-/** Both in wire form, and proved to belong together. */
+/** The accepted flow and its log in wire form, checked to belong together. */
 function readAcceptedAdjustment({ recordId, serverRecord, context }: Rejection): {
   readonly flow: ServerRow;
   readonly audit: ServerRow;

@@ -37,7 +37,7 @@ export function countUnsynced(
   shopId?: string,
 ): number {
   if (!collections.has(table)) return 0;
-  // The plus signs leave the few pending rows as the only way in.
+  // The plus signs keep SQLite on the index of the few pending rows.
   const ofShop = shopId === undefined ? '' : ' and +shop_id = ?';
   const sql = `select count(*) as rows from ${quoteIdentifier(table)} where _status <> 'synced' and +tenant_id = ?${ofShop}`;
   const params = shopId === undefined ? [tenantId] : [tenantId, shopId];

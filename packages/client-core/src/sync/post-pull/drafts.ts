@@ -7,7 +7,7 @@ export const LINKED_SETTLEMENT_INTENT_DRAFT_TYPE = 'linked_settlement_intent';
 
 const log = createLogger('LegacyConflictDraftDrain');
 
-/** Earlier versions kept conflicts as drafts, which nobody reads any more. Answers how many there were. */
+/** Removes the drafts in which earlier versions kept conflicts, and returns how many there were. */
 export async function drainLegacyConflictDrafts(database: Database): Promise<number> {
   const obsolete = or(eq('type', LINKED_SETTLEMENT_INTENT_DRAFT_TYPE), eq('conflict_status', 'pending'));
   const drafts = database.collection(Draft).query(obsolete).models();

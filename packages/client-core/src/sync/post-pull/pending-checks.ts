@@ -10,7 +10,7 @@ export interface PendingInventoryCheck {
   readonly movements: readonly RowOf<StockMovement>[];
 }
 
-/** Those whose first version is their latest, and that change the stock. */
+/** The pending counts that change the stock, in their first version. */
 export function fetchPendingChecks(database: Database): PendingInventoryCheck[] {
   const headers = readPendingRows(database, InventoryCheck).filter(isNewVersion);
   if (headers.length === 0) return [];

@@ -28,7 +28,7 @@ export interface PostPullPhaseResult {
 
 const log = createLogger('PostPullConvergence');
 
-/** What pulled rows have made wrong here is repaired before anything is pushed, in this order. */
+/** The repairs of what pulled rows have made wrong here, in the order in which they run before a push. */
 export const POST_PULL_PHASES: readonly PostPullPhase[] = [
   {
     id: 'settlement_ledger_rebase',
@@ -54,7 +54,7 @@ export const POST_PULL_PHASES: readonly PostPullPhase[] = [
   },
 ];
 
-/** Runs all phases, whatever fails before. */
+/** Runs all phases, even after a failed one. */
 export async function runPostPullPhases(
   database: Database,
   context: PostPullPhaseContext,

@@ -4,7 +4,7 @@ import type { PulledRow } from './pulled-rows.ts';
 
 type IdsByTenant = Readonly<Record<string, readonly string[]>>;
 
-/** What a pull takes away from the projections, as the rows stood before it. Each entry stands once. */
+/** The scopes of the rows that a pull takes away from the projections, as they stood before it. Each is named once. */
 export interface ProjectionDeleteContext {
   readonly inventory: {
     readonly stockMovementScopes: readonly {

@@ -9,7 +9,7 @@ import type { SyncChangeSet, SyncRecord } from '@marwinto/shared/sync';
 import { PROJECTION_SPECS, type ProjectionKind, projectionSourceTables } from '../../database/index.ts';
 import { APPEND_ONLY_TABLES } from '../helpers/index.ts';
 
-/** A row that a pull is about to change: as it stands, and as it will. One that comes or goes lacks a side. */
+/** A row before and after a pull. A new row has no `before`, and one that goes no `after`. */
 export interface PulledRow {
   readonly kind: ProjectionKind;
   readonly table: string;
@@ -17,7 +17,7 @@ export interface PulledRow {
   readonly after: AnyRow | undefined;
 }
 
-/** Those of the changes that projections are made of. To be asked before the changes are applied. */
+/** The pulled rows that projections are made of. Read them before the changes are applied. */
 export function readPulledSourceRows(database: Database, changes: SyncChangeSet): PulledRow[] {
   return Object.values(PROJECTION_SPECS).flatMap(({ kind }) =>
     projectionSourceTables(kind).flatMap((table) => {
@@ -55,7 +55,7 @@ function readPulledRows(
   ];
 }
 
-/** Nothing for a record that no row can hold: it is going to be left out. */
+/** Undefined for a record that no row can hold: the pull leaves it out. */
 function rowAfter(
   collection: AnyCollection,
   before: AnyRow | undefined,

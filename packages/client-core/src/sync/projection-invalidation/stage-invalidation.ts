@@ -11,15 +11,15 @@ import {
 import { type PulledRow, readPulledSourceRows } from './pulled-rows.ts';
 
 export interface StagedInvalidation {
-  /** To be published as hints once the changes are applied. */
+  /** The receipts to publish as hints once the changes are applied. */
   readonly receipts: readonly ProjectionReceipt[];
-  /** What stood in the place of the pulled rows. */
+  /** The pulled rows that replace an existing one. */
   readonly replacedRows: readonly PulledRow[];
 }
 
 /**
- * Declares out of date what pulled changes are about to make so, in a batch of its own. The writer's turn that applies them
- * afterwards calls it first: the rows must still be as they were.
+ * Marks the projections that pulled changes are about to outdate, in a batch of its own. The writer's turn that applies
+ * the changes calls it first: the rows must still be as they were.
  */
 export function stagePullProjectionInvalidationInWriter(
   database: Database,
@@ -55,7 +55,7 @@ function rebuildEverything(tenantId: string): ProjectionInvalidation[] {
 }
 
 function invalidationsOf({ kind, table, ...row }: PulledRow): readonly ProjectionInvalidation[] {
-  // A row without a tenant is in nobody's sums.
+  // A row without a tenant counts in no projection.
   const [before, after] = [row.before, row.after].map((side) => (side?.tenant_id ? side : undefined));
   if (kind === 'inventory') return inventoryProjectionInvalidations(table, before, after);
   return [before, after].flatMap((side) => (side && projectionInvalidationForRaw(table, side)) ?? []);

@@ -4,12 +4,12 @@ import type { PulledChanges } from '../helpers/index.ts';
 type LastWord =
   { readonly bucket: 'created' | 'updated'; readonly record: SyncRecord } | { readonly bucket: 'deleted' };
 
-/** Gathers the pages of one pull. The last word on a row counts, and it stands in one list only. */
+/** Gathers the pages of one pull. The last change of a row counts, and it stands in one list only. */
 export class PullChangesAccumulator {
   private readonly tables = new Map<string, Map<string, LastWord>>();
   private count = 0;
 
-  /** The rows that have a last word. */
+  /** The number of rows with a change. */
   get size(): number {
     return this.count;
   }

@@ -6,7 +6,7 @@ import { createLogger, recordSessionDiagnostic } from '../../diagnostics/index.t
 import type { PulledChanges } from '../helpers/index.ts';
 import { addSyncNotices, type NewSyncNotice, noticeOfRow } from '../notices/index.ts';
 
-/** A record of the server that no table can hold. Its fields may have their names of either side. */
+/** A record of the server that no table can hold. Its fields may be named as on the server or as here. */
 export interface LeftOutRecord {
   readonly table: string;
   readonly record: SyncRecord;
@@ -17,7 +17,7 @@ const LEFT_OUT = '服务器上的这条数据无法写入本机，本机的库�
 
 const log = createLogger('SyncPull');
 
-/** The same for records that the store has refused among many. */
+/** Finds the records that the store has refused among many. */
 export function findLeftOut(changes: PulledChanges, refused: readonly RefusedRecord[]): LeftOutRecord[] {
   return refused.flatMap(({ table, id, reason }) => {
     const { created = [], updated = [] } = changes[table] ?? {};
@@ -26,7 +26,7 @@ export function findLeftOut(changes: PulledChanges, refused: readonly RefusedRec
   });
 }
 
-/** Without them goods or money are missing here for good, so the user is told of which. */
+/** Tells the user which records were left out, because their goods or money are missing here for good. */
 export function tellOfLeftOut(database: Database, tenantId: string, records: readonly LeftOutRecord[]): void {
   if (records.length === 0) return;
   const tables = [...new Set(records.map(({ table }) => table))];
@@ -35,7 +35,7 @@ export function tellOfLeftOut(database: Database, tenantId: string, records: rea
   recordSessionDiagnostic('sync.pull_records_refused', { records: records.length, tables });
 
   const rows = records.map(({ table, record }) => ({ table, row: keysToSnakePlain(record) as AnyRow }));
-  // What belongs to nobody here, nobody misses.
+  // Records of other tenants, or without an id, aren't missed here.
   const own = rows.filter(({ row }) => row.tenant_id === tenantId && isNonBlankText(row.id));
   const notices = own.map(({ table, row }) => noticeOf(table, row));
   addSyncNotices(database, [...new Map(notices.map((notice) => [notice.label, notice])).values()]);

@@ -7,7 +7,7 @@ import { RecordReader, UnfitRecordError } from './record-reader.ts';
 
 const readers = new WeakMap<AnyCollection, RecordReader>();
 
-/** The tables that a server may change. Others are this device's own, whatever a page says. */
+/** Finds a table that the server may change. Other tables are this device's own, whatever a page says. */
 export function findSynchronisedCollection(
   { collections }: Database,
   table: string,
@@ -16,8 +16,8 @@ export function findSynchronisedCollection(
 }
 
 /**
- * A page as the local tables can hold it. Tables that are none are left out, and so is a record that is unfit: the server
- * would send it again and again, and everything after it would never arrive.
+ * A page as the local tables can hold it. Unknown tables and unfit records are left out: the server would send such a
+ * record again and again, and everything after it would never arrive.
  */
 export function toLocalPullChanges(database: Database, page: SyncChangeSet, tenantId: string): PulledChanges {
   const changes: PulledChanges = {};

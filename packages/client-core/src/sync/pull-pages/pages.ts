@@ -13,18 +13,18 @@ import {
 export const SYNC_PULL_CLIENT_PAGE_SIZE = 5000;
 export const PULL_PAGE_RETRY_ATTEMPTS = 3;
 
-/** A page is only cut where rows follow. A server that sends more without any would keep the till for ever. */
+/** A page is only cut where rows follow, so a server that goes on sending empty ones would keep the till for ever. */
 const MOST_EMPTY_PAGES = 10;
 
 const log = createLogger('SyncPagedPull');
 
 export interface PullPagesOptions {
   readonly pageSize?: number;
-  /** Where an earlier pull was interrupted. */
+  /** The cursor at which an earlier pull was interrupted. */
   readonly resumeCursor?: string | undefined;
   readonly signal?: AbortSignal | undefined;
   readonly giveWay?: GiveWay | undefined;
-  /** The server no longer knows where the earlier pull was: this one begins at page one. */
+  /** Called when the server no longer knows the cursor: the pull then begins at page one. */
   readonly onCursorRejected?: () => unknown;
   readonly retryDelayMs?: (attempt: number) => number;
 }
@@ -70,7 +70,7 @@ export async function* iteratePullPages(
     }
     cursor = following;
     const next = fetchPage(following);
-    // Its failure counts when its turn comes, and not at all when the caller has given up by then.
+    // A failure is thrown when this page's turn comes, and must not count as unhandled until then.
     next.catch(() => undefined);
     yield page;
     page = await giveWay(next);

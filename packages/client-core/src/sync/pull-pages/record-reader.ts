@@ -18,7 +18,7 @@ export class UnfitRecordError extends Error {
   override readonly name = 'UnfitRecordError';
 }
 
-/** Reads the server's records into the columns of one table. What is no column is left out. */
+/** Reads the server's records into the columns of one table. Fields without a column are left out. */
 export class RecordReader {
   private readonly columns: readonly WireColumn[];
   private readonly ownerField: string;
@@ -48,7 +48,7 @@ export class RecordReader {
     return row;
   }
 
-  /** The same as the values of a new row, in the order of the table's columns. */
+  /** Like `readRow`, but as the values of a new row in the order of the table's columns. */
   readValues(record: SyncRecord, tenantId: string): Value[] {
     this.assertOwner(record, tenantId);
     if (typeof record.id !== 'string' || !record.id) throw new UnfitRecordError('The record has no id');

@@ -2,7 +2,7 @@ import { buildHttpError, V2_ERROR_CODES } from '@marwinto/shared/server-api';
 
 const { CATALOG_CURSOR_EXPIRED } = V2_ERROR_CODES;
 
-/** No repetition makes these right: somebody has ended the request, or who asks has changed. */
+/** The messages after which a repetition is pointless: the request was ended, or the session has changed. */
 const FINAL_MESSAGES: ReadonlySet<unknown> = new Set([
   '同步已取消',
   '会话已切换，请重试',
@@ -27,7 +27,7 @@ export function throwIfCancelled(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw syncCancelled();
 }
 
-/** The latest moment that a date can hold. What lies beyond could never be asked for again. */
+/** The latest moment that a date can hold. No pull could go on from a later one. */
 const LATEST = 8.64e15;
 
 export function isPullTimestamp(timestamp: number): boolean {
@@ -45,7 +45,7 @@ export function isCatalogCursorExpired(error: unknown): boolean {
   return code === CATALOG_CURSOR_EXPIRED || message === CATALOG_CURSOR_EXPIRED;
 }
 
-/** Has the code as its message, by which the application knows that it must begin with an empty database. */
+/** The message of the error is its code, by which the application knows that it must begin with an empty database. */
 export function catalogCursorExpired(cause?: unknown): Error {
   const error = buildHttpError(410, { code: CATALOG_CURSOR_EXPIRED }, CATALOG_CURSOR_EXPIRED);
   return Object.assign(error, { cause });

@@ -4,7 +4,7 @@ import { createLogger } from '../../diagnostics/index.ts';
 
 const log = createLogger('SyncUtils');
 
-/** Rows that the server takes from nobody must not wait for it for ever. Answers how many did. */
+/** Rows that the server takes from no device must not wait for ever. Returns how many were marked. */
 export async function markPushDeniedLocalChangesAsSynced(database: Database): Promise<number> {
   const waiting = findWaitingRows(database);
   if (waiting.length === 0) return 0;

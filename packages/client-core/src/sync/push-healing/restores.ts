@@ -46,7 +46,7 @@ export function restoreRejectedDeletes(
   });
 }
 
-/** Puts the server's copies in the place of changes that it refuses. Never fails as a whole. */
+/** Replaces changes that the server refuses by the server's copies. Never fails as a whole. */
 export async function restoreRejectedUpdatesFromServer(
   database: Database,
   snapshots: readonly ServerSnapshot[],
@@ -72,7 +72,7 @@ export async function restoreRejectedUpdatesFromServer(
   }
 }
 
-/** Those that can't be restored don't keep the others from it. The writer marks all of them as synchronised. */
+/** Restores each row by itself, so that a failed one doesn't stop the others. The writer marks all as synchronised. */
 async function restore<Wanted extends Pick<ServerSnapshot, 'tableName' | 'id'>>(
   database: Database,
   wanted: readonly Wanted[],

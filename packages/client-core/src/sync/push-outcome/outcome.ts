@@ -16,7 +16,7 @@ import {
 } from '../helpers/index.ts';
 
 export interface PushOutcome {
-  /** To be settled. */
+  /** The conflicts that are to be settled. */
   readonly conflicts: readonly SyncConflict[];
   /** The push failed as a whole, and may succeed another time. */
   readonly hardFailures: readonly SyncErrorDetail[];
@@ -54,7 +54,7 @@ export function normalizeErrorDetails(
   return { conflicts, hardFailures, unmappedRejections };
 }
 
-/** Nothing when the refusal names no row, or a reason that no retreat of ours would end. */
+/** Undefined when the refusal names no row, or has a reason that giving up the row wouldn't end. */
 export function tryBuildRejectedMutation(
   table: string,
   detail: SyncErrorDetail,
@@ -64,7 +64,7 @@ export function tryBuildRejectedMutation(
   const recordId = detail.recordId?.trim();
   const operation = recordId && inferRejectedOperation(table, recordId, requestChanges, detail);
   if (!code || !isConvergenceErrorCode(code) || !operation) return undefined;
-  // Whoever settles it reads from the pushed row whose it is.
+  // The settlement reads the tenant of the conflict from the pushed row.
   const pushed = findPushedRecord(table, recordId, operation, requestChanges);
   return buildRejectedMutationConflict({
     table,

@@ -5,7 +5,7 @@ import type { ConflictResolver, ReplayConverger } from '../manager/conflict-reso
 import { runSyncMutationRun } from '../mutation-plan/index.ts';
 import { convergeDuplicateFinancialReverseReplays } from '../reverse-replays/index.ts';
 
-/** Who makes the local rows agree with those that the server had already, by the reason that it gives. */
+/** The functions that make the local rows agree with those that the server had already, by the server's reason. */
 function convergersOf(
   resolver: ConflictResolver | undefined,
 ): readonly (readonly [reason: string, converge: ReplayConverger | undefined])[] {
@@ -39,7 +39,7 @@ export async function convergeIdempotentReplays(
   });
 }
 
-/** A void that the server has from an earlier attempt of this very push is simply there. */
+/** A void that the server has from an earlier attempt of the same push needs no convergence. */
 function needsConvergence({ reason, canonicalRecordId, skippedRecordId }: IdempotentReplay): boolean {
   const kept = canonicalRecordId?.trim();
   return reason !== 'duplicate_terminal_cancel' || !kept || kept !== skippedRecordId?.trim();

@@ -19,7 +19,7 @@ export function buildPushChanges(changes: ChangeSet): SyncChangeSet {
   return { ...payload, customers: { ...customers, updated } };
 }
 
-/** Who may create customers may bring a deleted one back, but the server must be told that nothing else was meant. */
+/** A user who may only create customers may restore a deleted one, if the server is told that nothing else was meant. */
 function markRestored(record: SyncRecord): SyncRecord {
   return { ...record, syncWriteAction: CUSTOMER_CREATE_FLOW_RESTORE_ACTION };
 }

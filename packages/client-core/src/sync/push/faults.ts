@@ -11,7 +11,7 @@ export interface PushFault {
   readonly message: string;
 }
 
-/** Throws for master data: bills may name them, so none of those can go without. */
+/** The records that break their contract. Throws for master data: bills may name them, and couldn't go without them. */
 export function findInvalidRecords(changes: SyncChangeSet): PushFault[] {
   return Object.entries(changes).flatMap(([table, { created, updated }]) =>
     [...created, ...updated].flatMap((record) => {

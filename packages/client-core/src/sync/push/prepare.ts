@@ -15,7 +15,7 @@ export interface PreparedPush {
   readonly requestChanges: SyncChangeSet;
   /** The local changes without those that can't go: they stay pending. */
   readonly changes: ChangeSet;
-  /** One for each bill that stays behind. */
+  /** One notice for each bill that stays behind. */
   readonly notices: readonly NewSyncNotice[];
 }
 

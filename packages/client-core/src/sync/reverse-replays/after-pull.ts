@@ -16,7 +16,7 @@ import { retireDuplicates } from './retirement.ts';
 const log = createLogger('FinancialReverseDedup');
 
 export const FinancialReverseDedup = {
-  /** Two devices have reversed the same receipt or payment: the row that has just come stays, ours goes. */
+  /** Two devices have reversed the same receipt or payment: the pulled row stays, and the one of this device goes. */
   async reconcileFromPull(
     database: Database,
     { changes, isInitialPull }: Pick<DidPullContext, 'changes' | 'isInitialPull'>,
@@ -25,7 +25,7 @@ export const FinancialReverseDedup = {
     const duplicates = new Set<Model>();
     for (const { table, id, find } of [...pulledHeaders(changes), ...pulledFlows(changes)]) {
       const kept = database.collectionNamed(table).findOptional(id);
-      // One that isn't there, or goes itself, can't stand for those that go.
+      // A pulled row that isn't stored, or is removed itself, can't replace its duplicates.
       if (!kept || kept.raw.is_deleted === true || duplicates.has(kept)) continue;
       for (const row of find(database)) duplicates.add(row);
     }

@@ -12,7 +12,7 @@ import { retireDuplicates } from './retirement.ts';
 
 const log = createLogger('FinancialReverseDedup');
 
-/** The server had the reversals already, from another device: its rows stay, and ours go. */
+/** The server had the reversals already, from another device: its rows stay, and those of this device go. */
 export async function convergeDuplicateFinancialReverseReplays(
   database: Database,
   replays: readonly IdempotentReplay[],
@@ -57,7 +57,7 @@ type Replay = Pick<IdempotentReplay, 'table' | 'entityKey'> & {
   readonly skippedId: string;
 };
 
-/** Nothing when the replay doesn't say which reversal it means. */
+/** Undefined when the replay doesn't say which reversal it means. */
 function findSameReversals(
   database: Database,
   { table, entityKey, keptId, skippedId }: Replay,

@@ -45,14 +45,14 @@ export function querySideEffectDuplicates(
     .filter(({ id, raw }) => id !== keptId && meansTheSame(raw.reference_type, key.referenceType));
 }
 
-/** A receipt is reversed by its user or by the void of its sale, and once either way. */
+/** Whether both types reverse the same money: a receipt is reversed once, by its user or by the void of its sale. */
 function meansTheSame(one: unknown, other: string): boolean {
   return (
     one === other || (isReceiptCancellationReferenceType(one) && isReceiptCancellationReferenceType(other))
   );
 }
 
-/** Nobody else can have reversed what was never sent: theirs is other money, which was given the same number. */
+/** Money that was never pushed can't be reversed elsewhere: such a reversal is of other money with the same number. */
 function isOfUnsentMoney(database: Database, table: string, tenantId: string, billNo: string): boolean {
   const unsent = database
     .collectionNamed(table)
@@ -64,7 +64,7 @@ function isOfUnsentMoney(database: Database, table: string, tenantId: string, bi
   return unsent.firstRow() !== null;
 }
 
-/** What the money may be called that a row takes back; the last is the number of its row. */
+/** The possible numbers of the money that a reversal takes back; the last is the number of its row. */
 export function reversedNumbersOf(table: string, billNo: string): string[] {
   return table === 'expenses'
     ? [billNo.slice(EXPENSE_REVERSE_PREFIX.length)]

@@ -17,7 +17,7 @@ const MANUAL_VOIDS: ReadonlySet<string> = new Set([
   REFERENCE_TYPES.MANUAL_PAYMENT_CANCELLATION,
 ]);
 
-/** Leaves one row of each reversal. Rows that the server has are hidden here and stay there. */
+/** Removes duplicate reversals. Those that the server has are only hidden on this device. */
 export async function retireDuplicates(database: Database, rows: readonly Model[]): Promise<number> {
   const duplicates = [...new Set(rows)];
   const plan = mergeDbMutationPlans(...duplicates.map(planRetirement));
@@ -29,7 +29,7 @@ export async function retireDuplicates(database: Database, rows: readonly Model[
   return duplicates.length;
 }
 
-/** A document that the user of this till has voided, and with whose money he may have gone to the customer. */
+/** Whether the user of this till has voided the document: he may have paid its money back to the customer already. */
 function isOwnVoid({ collection, raw }: Model): boolean {
   const { name: table } = collection.table;
   const isByUser = table === 'expenses' || MANUAL_VOIDS.has(String(raw.reference_type));

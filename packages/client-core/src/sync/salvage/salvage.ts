@@ -12,12 +12,12 @@ import { lacksRows } from './missing-rows.ts';
 
 const TORN = '保存它的文件损坏，只找回一部分。请在单据中心核对，缺少时请补录';
 
-/** Whose it was, and by what it is told apart from the next one. */
+/** The tenant of the file, and the id that tells its notices from those of another file. */
 type DamagedFile = Pick<NewSyncNotice, 'tenantId' | 'id'>;
 
 /**
- * Puts what waited in a damaged file among what waits here, so that the next synchronisation sends it, and tells the user
- * what has become of it. A bill of which only a part could be read stays behind: it would leave the books wrong.
+ * Copies the pending rows of a damaged file into this database, so that the next synchronisation sends them, and tells
+ * the user the result. A bill of which only a part could be read is left out: it would leave the books wrong.
  */
 export function takeOverWaitingRows(
   database: Database,
@@ -57,12 +57,12 @@ function changesOf(waiting: SalvagedFile['waiting']): ChangeSet {
   );
 }
 
-/** Others never leave the computer. */
+/** Whether the rows of a table are pushed. Those of other tables never leave the computer. */
 export function isPushedTable(table: string): boolean {
   return isSyncManifestTable(table) && !SYNC_PUSH_DENY_TABLES.has(table);
 }
 
-/** The program may have ended after it had done so already. */
+/** Skips rows that are there already: the program may have ended after it had copied them. */
 function store(database: Database, table: string, rows: readonly AnyRow[]): void {
   const { storage } = database;
   const { sql } = database.collectionNamed(table);

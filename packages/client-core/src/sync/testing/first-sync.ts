@@ -23,7 +23,7 @@ export interface Filled {
   readonly megabytes: number;
 }
 
-/** In a process of its own, as the application's worker is one. */
+/** Fills the file in a process of its own, as the application's worker is one. */
 export function fillInProcess(filling: Filling): Promise<Filled> {
   const child = fork(import.meta.filename, [JSON.stringify(filling)]);
   return new Promise((resolve, reject) => {
@@ -54,7 +54,7 @@ export function openManager(file: string, sync: Till['sync'], tenantId: string):
   return new SyncManager(database, sync, { tenantId, conflictResolver: createConflictResolver(database) });
 }
 
-/** What a first synchronisation can't avoid: the same rows in the same tables, and the same indexes. */
+/** Does only what a first synchronisation can't avoid: the same rows in the same tables, and the same indexes. */
 function insertBare({ file, source }: Extract<Filling, { source: unknown }>): number {
   const storage = new Storage({ file, schema });
   const indexes = storage.all<{ name: string; sql: string }>(

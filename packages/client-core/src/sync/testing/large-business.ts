@@ -63,7 +63,7 @@ export async function openLargeBusiness(size: ShopSize): Promise<LargeBusiness> 
   };
 }
 
-/** The disk is done with it before anything is measured. */
+/** Copies a file, and waits for the disk, so that this work isn't measured. */
 function copyToDisk(from: string, to: string): void {
   copyFileSync(from, to, constants.COPYFILE_FICLONE);
   const copy = openSync(to, 'r+');

@@ -13,20 +13,20 @@ import { buildCommandPayloadDigest } from './payload.ts';
 
 const MAX_DESKTOP_CLIENT_REQUEST_ID_LENGTH = 100;
 
-/** What became of the command of one form. The document itself proves that it was booked; this only says where to look. */
+/** The state of one form's command. Only the document proves that the command was booked; this tells where to look. */
 export interface CommandAttemptRecord {
   readonly requestId: string;
   readonly action: CommandAttemptAction;
-  /** Once committed, the number that was really booked. */
+  /** The document's number; once committed, the one that was really booked. */
   readonly billNo: string;
-  /** Tells a repeated command from a changed one. */
+  /** Tells a repeated command from one with other content. */
   readonly payloadDigest: string;
   readonly summary: string;
   readonly status: 'pending' | 'committed';
   /** Epoch milliseconds, as `committedAt`. */
   readonly createdAt?: number;
   readonly committedAt?: number;
-  /** What the form sent. Only that of a sale is kept, for the cashier's screen. */
+  /** The content that the form sent, kept only for a sale, whose screen shows it again. */
   readonly input?: object;
 }
 
@@ -35,7 +35,7 @@ export interface AttemptEntry {
   readonly attempt: CommandAttemptRecord;
 }
 
-/** How attempts lie on the disk. */
+/** The keys and the stored form of attempts. */
 interface AttemptFormat {
   readonly keyOf: (scope: CommandScope, action: CommandAttemptAction, requestId: string) => string;
   readonly billKeyOf: (scope: ShopScope, billNo: string) => string;
@@ -99,7 +99,7 @@ export function readAttempt(
   return readStored(database, formatOf(action), key);
 }
 
-/** The attempt that a number leads to, whatever command it was. */
+/** Finds the attempt that a bill number leads to, whatever its command. */
 export function findAttemptByBillNo(
   database: Database,
   scope: ShopScope,
@@ -124,7 +124,7 @@ function readStored(
   const isNumbered = isRecord(stored) && typeof stored.billNo === 'string' && stored.billNo !== '';
   const attempt = isNumbered ? fromStored(stored) : undefined;
   if (attempt) return attempt;
-  // Without its content nobody can tell whether this command was booked already.
+  // Without the attempt's content it can't be told whether this command was booked already.
   throw new Error('本地请求记录异常，已停止本次提交，请稍后重试');
 }
 
@@ -136,7 +136,7 @@ function parse(json: string): unknown {
   }
 }
 
-/** All at once, so that no half of it can stay behind. */
+/** Stores the attempt and its index entries together, so that none of them can stay behind alone. */
 export function writeAttemptAndIndex(
   database: Database,
   scope: ShopScope,

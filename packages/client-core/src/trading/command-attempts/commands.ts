@@ -13,7 +13,7 @@ export interface ShopScope {
   readonly shopId: string;
 }
 
-/** Sales belong to the cashier who has sold. */
+/** The user matters only for sales, which belong to the cashier who sold. */
 export interface CommandScope extends ShopScope {
   readonly userId?: string | undefined;
 }
@@ -21,7 +21,7 @@ export interface CommandScope extends ShopScope {
 interface ActionSpec {
   readonly prefix: string;
   readonly table: string;
-  /** The number that a row's number was made of, and the row's number. Else both are the number itself. */
+  /** Convert between a document's number and the one that its row carries. When absent, both are the same. */
   readonly sourceBillNo?: (billNo: string) => string;
   readonly rowBillNo?: (sourceBillNo: string) => string;
   readonly shopColumn?: string;
@@ -126,7 +126,7 @@ export function summarizeCommandPayload(action: CommandAttemptAction, input: unk
   return actionSpecOf(action).summarize(isRecord(input) ? input : {});
 }
 
-/** In the shortest form: 12.5, 100. */
+/** Writes an amount in its shortest form: 12.5, 100. */
 function formatMoneyText(amount: unknown): string {
   const value = Number(amount);
   return formatAmountCompact(Number.isFinite(value) ? value : 0);

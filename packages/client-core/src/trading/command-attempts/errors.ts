@@ -28,7 +28,7 @@ export class CommandAttemptConflictError extends CommandAttemptConflict {
   }
 }
 
-/** The form was changed while nobody knows yet whether it has been booked. */
+/** The form was changed while it isn't known yet whether it has been booked. */
 export class CommandAttemptPendingConflictError extends CommandAttemptConflict {
   override readonly name = 'CommandAttemptPendingConflictError';
   readonly code = 'COMMAND_ATTEMPT_PENDING_CONFLICT';

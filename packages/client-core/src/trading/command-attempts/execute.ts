@@ -26,7 +26,7 @@ export type IsExternallyPending = (billNo: string, requestId?: string) => Promis
 
 export interface CommandInput {
   readonly clientRequestId?: string | null | undefined;
-  /** The same, as a sale calls it. */
+  /** The name that a sale uses for `clientRequestId`. */
   readonly requestId?: string | undefined;
   readonly billNo?: string | null | undefined;
 }
@@ -58,8 +58,8 @@ function getInFlightMap(database: Database): Map<string, Promise<BookedCommand>>
 }
 
 /**
- * Books what a form sends once, however often it sends it. The attempt is stored before the document, and the document's
- * number with it. So whatever stops the program, the next submission finds the document or books it under that number.
+ * Books a form's command once, however often the form is sent. The attempt is stored before the document, together with
+ * the document's number: after a crash the next submission finds the document, or books it under that number.
  */
 export async function executeCommandAttempt(
   database: Database,
@@ -130,7 +130,7 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
     return { billNo: stored.billNo, reused: true };
   }
   if (isSame) return create(attempt, stored);
-  // The program may have ended between the attempt and its document: then the form is free to change.
+  // The program may have stopped before it stored the document: then the form may still be changed.
   const entry = { key, attempt: stored };
   const outcome = await settleFailedAttempt(database, scope, entry, options.isExternallyPending);
   if (outcome === 'unknown') throw new CommandAttemptPendingConflictError(conflict);
@@ -154,7 +154,7 @@ async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<B
   return { billNo };
 }
 
-/** The document is booked, whether this is noted or not: the next try would find it. */
+/** A failure is only logged: the document is booked, and the next submission finds it. */
 function persistCommittedBestEffort(
   { database, scope, key }: Attempt,
   record: CommandAttemptRecord,
@@ -168,7 +168,7 @@ function persistCommittedBestEffort(
   }
 }
 
-/** Forgets an attempt that has certainly booked nothing. While that is in doubt it stays. */
+/** Forgets an attempt that has certainly booked nothing, and keeps one that may have. */
 export async function settleFailedAttempt(
   database: Database,
   scope: CommandScope,
@@ -202,7 +202,7 @@ function targetBillNo(
   return wanted || drawBillNo(database, scope.tenantId, action);
 }
 
-/** A new number. One that another document has would pass that one off as this. */
+/** Draws a number that no document has: otherwise that document would pass as the one of this command. */
 export function drawBillNo(database: Database, tenantId: string, action: CommandAttemptAction): string {
   const { table, prefix } = actionSpecOf(action);
   const toRow = (billNo: string) => rowBillNoOf(action, billNo);

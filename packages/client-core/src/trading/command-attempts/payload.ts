@@ -25,7 +25,7 @@ function canonicalizeValue(value: unknown): unknown {
   return Object.fromEntries(fields.filter(([, field]) => field !== undefined));
 }
 
-/** A sale says the same with and without what goes without saying, and the cells of a matrix have no order. */
+/** Leaves out default values and sorts the cells of a matrix, so that sales that mean the same are equal. */
 function contentOfSale({ requestId: _, ...sale }: Partial<CashSaleInput>) {
   return {
     customerId: sale.customerId,

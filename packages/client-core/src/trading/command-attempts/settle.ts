@@ -25,7 +25,7 @@ export interface CommandAttemptReference {
 
 export type SettledCommandAttempt = Pick<CommandAttemptRecord, 'requestId' | 'action' | 'billNo'>;
 
-/** Notes that the server has carried out a command. Nothing as long as its document isn't here. */
+/** Notes that the server has carried out a command, once its document is on this device. */
 export async function markCommandAttemptCommittedByBillNo(
   database: Database,
   scope: CommandScope,
@@ -66,7 +66,7 @@ export async function reconcileRejectedCommandAttemptByBillNo(
   return (await settleFailedAttempt(database, scope, entry, isExternallyPending)) === 'forgotten';
 }
 
-/** Follows a document that got another number, so that its form still finds it. */
+/** Notes the new number of a document, so that its form still finds it. */
 export function renumberCommandAttempt(
   database: Database,
   scope: ShopScope,
@@ -100,7 +100,7 @@ function resolveAttemptEntry(
   return undefined;
 }
 
-/** A create that books under another number than it was given has gone wrong. Answers the number. */
+/** Throws when a document was booked under another number than it was given. Returns the number. */
 export function assertMatchingCreatedBillNo(
   label: string,
   expectedBillNo: string,

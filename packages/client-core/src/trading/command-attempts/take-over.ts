@@ -1,12 +1,12 @@
 import type { Database, ReadLocalEntries } from '@marwinto/object-store';
 import { PENDING_TRADES_PREFIX } from '../online-trade.ts';
 
-/** Of all attempts, of the numbers that lead to them, of the sale that the counter shows, and of trades without an answer. */
+/** The keys of attempts, of the numbers that lead to them, of the counter's shown sale and of open trades. */
 const KEY_PREFIXES = ['cmd-attempt', 'cashSale.', PENDING_TRADES_PREFIX];
-/** Nobody sends a form again after so many others. */
+/** A form isn't sent again after so many others. */
 const MOST_ENTRIES = 1000;
 
-/** Goes on knowing what forms have sent to the file that this database replaces: none of it is to be booked again. */
+/** Copies the attempts from the file that this database replaces, so that none of them is booked a second time. */
 export function takeOverCommandAttempts(
   { storage }: Pick<Database, 'storage'>,
   readPrevious: ReadLocalEntries,

@@ -7,9 +7,9 @@ export type BillNoMatchStrategy =
       readonly kind: 'exact';
       readonly field: 'bill_no' | 'reference_no' | 'order_bill_no' | 'source_bill_no';
     }
-  /** As one of several, with commas between them. */
+  /** The number is one of several, with commas between them. */
   | { readonly kind: 'commaList'; readonly field: 'reference_no' }
-  /** In a remark that the system itself has written: to be kept right, but never searched. */
+  /** The number is in a remark that the system has written. It is updated there, but never searched for. */
   | { readonly kind: 'linkedFinanceRemark'; readonly field: 'remark' };
 
 export type CommonSideEffectTable =
@@ -27,7 +27,7 @@ export interface SideEffectBinding {
 
 const REFERENCE: BillNoMatchStrategy = { kind: 'exact', field: 'reference_no' };
 
-/** What every document may write besides itself. */
+/** The ledger rows that every document may write. */
 export const COMMON_REFERENCE_SIDE_EFFECT_BINDINGS: readonly (SideEffectBinding & {
   readonly table: CommonSideEffectTable;
 })[] = [

@@ -14,7 +14,7 @@ export interface OrderAggregateKey {
   readonly tenantId: string;
 }
 
-/** In the order in which they were added. */
+/** The documents by their ids, in the order in which they were added. */
 export type OrderAggregateKeys = Map<string, OrderAggregateKey>;
 
 /** A stored row, by column name. */
@@ -24,7 +24,7 @@ export function orderAggregateKeyId({ orderTable, billNo, tenantId }: OrderAggre
   return JSON.stringify([orderTable, billNo, tenantId]);
 }
 
-/** Answers whether the key is new. */
+/** Adds a document, and tells whether it is new. */
 export function addOrderAggregateKey(
   keys: OrderAggregateKeys,
   orderTable: OrderTable,
@@ -70,7 +70,7 @@ export function ownOrderKey(record: StoredColumns, tableName: string): OrderAggr
   return orderTable && tenantId ? { orderTable, billNo, tenantId } : undefined;
 }
 
-/** The number of a receipt or payment without what marks it as one; that of any other row as it is. */
+/** The number of a receipt or payment without its prefix; that of any other row as it is. */
 export function financeSourceBillNo(billNo: string, tableName: string): string {
   if (tableName === 'receipts') return normalizeReceiptSourceBillNo(billNo);
   return tableName === 'payments' ? normalizePaymentSourceBillNo(billNo) : billNo;

@@ -12,7 +12,7 @@ export const ORDER_TABLES = [
 export type OrderTable = (typeof ORDER_TABLES)[number];
 export type FinanceTable = 'receipts' | 'payments';
 
-/** What money is entered in, with a document or by itself. */
+/** The tables for money that is entered with a document or by itself. */
 const MONEY_TABLES = ['receipts', 'payments', 'expenses'] as const;
 export type MoneyTable = (typeof MONEY_TABLES)[number];
 
@@ -25,7 +25,7 @@ export const FINANCE_TABLE_MAP: Readonly<Record<OrderTable, FinanceTable | undef
   inventory_transfers: undefined,
 };
 
-/** New stock counts begin with "CHK", which is found by the type of their movements; a renumbered one begins so. */
+/** New stock counts have "CHK" numbers and are found by their movements' type; only renumbered ones begin as here. */
 const ORDER_BILL_NO_PREFIX: Readonly<Record<OrderTable, string>> = {
   sales_orders: 'SO',
   purchase_orders: 'PO',
@@ -64,7 +64,7 @@ export function billNoPrefixForOrderTable(orderTable: OrderTable): string {
   return ORDER_BILL_NO_PREFIX[orderTable];
 }
 
-/** With its hyphen: an expense's "EXP-…" is no exchange. */
+/** The hyphen belongs to the prefix: an expense's "EXP-…" is no exchange. */
 export function orderTableFromBillNo(billNo: string): OrderTable | undefined {
   return ORDER_TABLES.find((table) => billNo.startsWith(`${ORDER_BILL_NO_PREFIX[table]}-`));
 }

@@ -56,7 +56,7 @@ function readOrderKey(database: Database, conflict: SyncConflict): OrderAggregat
   return isOrderTable(orderTable) && billNo && tenantId ? { orderTable, billNo, tenantId } : null;
 }
 
-/** Succeeds when there is nothing to discard. */
+/** Gives up the local changes of a document. Succeeds when there are none. */
 export async function discardLocalOrderConflict(database: Database, key: OrderAggregateKey): Promise<void> {
   await rollbackOrderKeysServerWinsWithArchive(database, [key], 'order_conflict');
 }

@@ -19,7 +19,7 @@ export interface OrderConflictFacts {
   readonly isServerTerminalCancel: boolean;
   /** The document was created here, under a number that another one has on the server. */
   readonly isLocalCreateCollision: boolean;
-  /** It looks so, but the local row is gone or doesn't say what it did. */
+  /** The conflict looks like such a collision, but the local row is gone or doesn't say what it did. */
   readonly isAmbiguousCreateCollision: boolean;
 }
 
@@ -60,7 +60,7 @@ function classifyCollision(
   };
 }
 
-/** What kind of settlement the document needs, when its rows here tell nothing special. */
+/** The kind of settlement that the document needs when its rows here tell nothing special. */
 export function classifyOrderIntentKindFromFacts(
   { type }: SyncConflict,
   { isServerTerminalCancel }: OrderConflictFacts,

@@ -3,7 +3,7 @@ import { DOCUMENT_CANCELLED_STATUS } from '@marwinto/shared/documents';
 import { readSyncRecordField, type SyncConflict, type SyncRecord } from '@marwinto/shared/sync';
 import { isTerminalDocumentEventType, normalizeDocumentHeaderTable } from '@marwinto/shared/tables';
 
-/** What conflicts of all kinds say about the document that they concern. */
+/** A record that a conflict may carry of its document. */
 
 type MaybeRecord = SyncRecord | null | undefined;
 

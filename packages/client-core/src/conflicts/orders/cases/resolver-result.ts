@@ -1,4 +1,4 @@
-/** How the conflicts of one kind were settled. */
+/** The result of settling the conflicts of one kind. */
 export interface AutoResolverResult {
   readonly resolved: number;
   readonly failed: number;

@@ -30,7 +30,7 @@ export async function renumberUnsyncedMoney(
   });
 }
 
-/** The row's own number is that of the money too, after a prefix. */
+/** The fields in which a row names the money, with the new number. A prefix before the number stays. */
 function renamed({ raw }: Model, oldBillNo: string, newBillNo: string): Readonly<Record<string, string>> {
   const changes = ['bill_no', 'reference_no', 'source_bill_no'].flatMap((column) => {
     const text = raw[column];

@@ -69,7 +69,7 @@ const REPLACEMENTS: Readonly<
   linkedFinanceRemark: replaceBillNoInLinkedFinanceDocumentRemark,
 };
 
-/** For a receipt or payment that the document itself has written. */
+/** The new number of a receipt or payment that the document itself has written. */
 function renamedOwnBillNo(
   { raw }: Model,
   build: BuildOwnBillNo,

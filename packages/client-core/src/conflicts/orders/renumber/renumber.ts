@@ -55,7 +55,7 @@ export function commitNewBillNo(
   const scope = { tenantId: String(raw.tenant_id), shopId: String(raw.shop_id ?? raw.source_shop_id) };
   writeWithSyncNotices(database, [notice], () =>
     commitPreparedMutationBatch(database, prepareDbMutationPlanUpdateOps(plan), () =>
-      // Whoever has written the document goes on to look for it by its number, also if the program is killed now.
+      // Stored in the same write, so that the document's form finds it by its number even if the program is killed now.
       renumberCommandAttempt(database, scope, oldBillNo, newBillNo),
     ),
   );

@@ -17,9 +17,9 @@ export interface EntityRollbackTarget {
   readonly entityKey: SyncEntityKey;
   readonly tenantId: string;
   readonly reason?: string | undefined;
-  /** Why, for the user to read. */
+  /** The reason, for the user to read. */
   readonly message?: string | undefined;
-  /** What the server has said of a product, and sent with it. */
+  /** The conflicts of a product, with what the server has said and sent. */
   readonly conflicts?: readonly SyncConflict[] | undefined;
 }
 

@@ -24,7 +24,7 @@ import { planReferencesWithout } from './references.ts';
 
 const PREFIX = '[OrderAggregate]';
 
-/** Returns one document to what the server last knew of it. */
+/** Returns one document to the version that the server last knew. */
 export function planServerWinsRollback(aggregate: UnsyncedOrderAggregate): DbMutationPlan {
   const { orderTable, headerRecords, detailRecords, financeRecords } = aggregate;
   return mergeDbMutationPlans(
@@ -42,7 +42,7 @@ export function planServerWinsRollback(aggregate: UnsyncedOrderAggregate): DbMut
   );
 }
 
-/** Rolls documents back, and nothing that others have written: what these had paid is owed again or free. */
+/** Rolls documents back. Money that was entered by itself stays, and no longer names them. */
 export function planOrderKeysServerWinsRollback(
   database: Database,
   keys: Iterable<OrderAggregateKey>,

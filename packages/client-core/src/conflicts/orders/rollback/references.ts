@@ -11,7 +11,7 @@ import { type DbMutationPlan, emptyDbMutationPlan, type RecordAssignments } from
 import { financeSourceBillNo, type OrderAggregateKey } from '../aggregate/index.ts';
 import { collectNamingFinance, hasSyncedOrderCreatedRoot, isStandaloneMoney } from '../side-effects/index.ts';
 
-/** Money that was entered by itself stays when documents go that it has paid, and no longer names them. */
+/** Takes the rolled back documents out of the receipts and payments that had paid them, and that stay. */
 export function planReferencesWithout(
   database: Database,
   keys: readonly OrderAggregateKey[],

@@ -11,12 +11,12 @@ const CANCEL_SIDE_EFFECT_TABLES = ['stock_movements', 'partner_ar_flows', 'recei
 
 export interface CancelSideEffectTarget {
   readonly table: (typeof CANCEL_SIDE_EFFECT_TABLES)[number];
-  /** Those of the rows that the cancellation of a document writes. */
+  /** The reference types of the rows that the cancellation of a document writes. */
   readonly referenceTypes: readonly string[];
   readonly strategy: 'destroy_created' | 'exchange_cancel_ar_special';
 }
 
-/** Begins the remark of a row that takes another back. */
+/** The beginning of the remark of a flow that takes another back. */
 const EXCHANGE_CANCEL_AR_REMARK_PREFIX = '[作废红冲]';
 
 const CANCEL_SIDE_EFFECT_CONFIG_BY_HEADER: ReadonlyMap<string, readonly CancelSideEffectTarget[]> = new Map(
@@ -36,7 +36,7 @@ function buildSideEffectTargetsForHeader(headerTable: string): readonly CancelSi
   });
 }
 
-/** Older versions gave such a flow the type of what it takes back. */
+/** Goes by the remark too, because older versions gave such a flow the type of the one that it takes back. */
 function isSalesExchangeCancelArFlow({ raw }: Model): boolean {
   switch (raw.reference_type) {
     case REFERENCE_TYPES.SALES_EXCHANGE_IN_CANCEL:
@@ -50,7 +50,7 @@ function isSalesExchangeCancelArFlow({ raw }: Model): boolean {
   }
 }
 
-/** Takes back what the cancellation of one document has written here and the server doesn't have. */
+/** Takes back the rows that the cancellation of one document has written here, and that the server doesn't have. */
 export function planDestroyCreatedCancelSideEffects(
   database: Database,
   document: {

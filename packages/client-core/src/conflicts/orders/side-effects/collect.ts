@@ -85,7 +85,7 @@ export function hasSyncedOrderCreatedRoot(
   return root.firstRow() !== null;
 }
 
-/** What a document itself has written: money that was entered by itself stays, whatever it has paid. */
+/** The rows that a document itself has written. Money that was entered by itself stays, whatever it has paid. */
 export function collectUnsyncedOrderAggregate(
   database: Database,
   billNo: string,
@@ -97,7 +97,7 @@ export function collectUnsyncedOrderAggregate(
   return collectAggregate(database, key, own);
 }
 
-/** The same with the receipts and payments that name the document: all of them must know its number. */
+/** The rows of a document with all receipts and payments that name it, which must learn its new number. */
 export function collectRowsNamingOrder(database: Database, key: OrderAggregateKey): UnsyncedOrderAggregate {
   const { orderTable, billNo, tenantId } = key;
   const { settlementAllocations } = collectCommonReferenceSideEffectsByBillNos(database, [billNo], tenantId);

@@ -8,7 +8,7 @@ import { isMoneyTable } from '../aggregate/index.ts';
 import { collectFinanceKeyedSideEffectsForRecords } from './collect.ts';
 import { fetchUnsyncedRecords } from './records.ts';
 
-/** All that a receipt or payment has moved, with what takes it back. A reversal that goes leaves the money in place. */
+/** The rows that a receipt or payment has written, with its reversals. Those of a reversal leave the money in place. */
 export function collectRowsOfMoney(database: Database, row: Model): Model[] {
   const { collection, raw } = row;
   const rows = collectFinanceKeyedSideEffectsForRecords(database, [row]);

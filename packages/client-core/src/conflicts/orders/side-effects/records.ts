@@ -2,7 +2,7 @@ import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
 import { referenceNoCommaListContainsBillNo } from '@marwinto/shared/documents';
 import type { BillNoMatchStrategy, SideEffectBinding } from '../aggregate/index.ts';
 
-/** Rows that the server doesn't have as they are here. Without a tenant, those of all. */
+/** The rows that the server doesn't have as they are here, of one tenant or of all. */
 export function fetchUnsyncedRecords(
   database: Database,
   tableName: string,

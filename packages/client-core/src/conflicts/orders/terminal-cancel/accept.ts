@@ -62,7 +62,7 @@ export function normalizeDocumentTerminalCancelConflict(
   return isCancelledThere ? { ...bill, recordId } : null;
 }
 
-/** An earlier pull may have brought the server's cancellation. */
+/** Whether an earlier pull has brought the server's cancellation. */
 function hasSyncedTerminalHead(
   database: Database,
   { headerTable, tenantId, billNo }: CancelledBill,

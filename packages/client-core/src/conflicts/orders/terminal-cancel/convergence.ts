@@ -18,7 +18,7 @@ export interface CancelledBill {
 
 const PREFIX = '[CancelAggregateConvergence]';
 
-/** Removes what is left of a cancellation that the server has from somebody else. */
+/** Removes what is left of a cancellation here when the server has that of another device. */
 export function planCancelAggregateConvergence(
   database: Database,
   {
@@ -63,7 +63,7 @@ function planResiduals(
   );
 }
 
-/** Rows that are neither a cancellation nor replaced by one have changes of their own. */
+/** Splits off the cancellations and the versions that they replaced. All other rows have changes of their own. */
 function partitionCancelResidualRows(rows: readonly Model[]): {
   readonly rejectedTailRows: readonly Model[];
   readonly demotedPredecessorRows: readonly Model[];

@@ -12,8 +12,8 @@ import { applyOrderAggregatePlan } from '../side-effects/index.ts';
 import { planCancelAggregateConvergence } from './convergence.ts';
 
 /**
- * The server had the cancellations already, from another device: ours go. Until a pull brings the others, the documents
- * stand here as they were before.
+ * The server had the cancellations already, from another device, so the ones of this device go. Until a pull brings the
+ * others, the documents stand here as they were before.
  */
 export async function convergeDuplicateTerminalCancelReplays(
   database: Database,

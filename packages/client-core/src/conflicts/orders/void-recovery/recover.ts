@@ -54,7 +54,7 @@ export async function recoverSalesReturnVoidConflicts(
   const recoveries = conflicts.map(recoveryOf);
   const isAboutReversals = recoveries.every((recovery) => recovery?.plan === planAutoReversal);
   for (const recovery of recoveries) {
-    // What else was refused may be the reason why a reversal was: the next answer shows it.
+    // A reversal may have been refused because of another refusal, so it waits for the next answer.
     if (recovery && (isAboutReversals || recovery.plan !== planAutoReversal))
       await recover(database, recovery);
   }
@@ -107,7 +107,7 @@ async function recover(database: Database, recovery: Recovery): Promise<void> {
   }
 }
 
-/** Answers how many rows that were. */
+/** Removes the refused rows, and returns how many there were. */
 async function removeRefused(
   database: Database,
   { table, recordId }: RejectedMutation,
@@ -117,7 +117,7 @@ async function removeRefused(
   return runSyncMutationWrite(database, () => {
     const plan = makePlan();
     const refused = plan.destroyRecords.find(({ id }) => id === recordId);
-    // Of a flow its receipt says the same.
+    // A flow needs no notice of its own, because that of its receipt says the same.
     const notices = refused && table !== 'partner_ar_flows' ? [noticeOfRow(table, refused.raw, message)] : [];
     writeWithSyncNotices(database, notices, () => applyDbMutationPlanWithConflictRecording(database, plan));
     return plan.destroyRecords.length;
@@ -125,8 +125,8 @@ async function removeRefused(
 }
 
 /**
- * A reversal that the void of a sale wrote for a receipt that paid the sale. The server has no reason for it when the sale
- * is in force. When it just doesn't know what the receipt has paid, the reversal stands by itself: the customer has his
+ * Takes back a reversal that the void of a sale wrote for a receipt of the sale, when the sale is in force again. When
+ * the server only doesn't know what the receipt has paid, the reversal stays as one made by hand: the customer has his
  * money back.
  */
 function planAutoReversal(

@@ -7,7 +7,7 @@ import {
 } from '../../../sync/index.ts';
 import type { UnsyncedOrderAggregate } from '../aggregate/index.ts';
 
-/** Takes the void of a sale back, and makes what it replaced current again. Nothing when the row is no void. */
+/** Takes the void of a sale back, and makes the versions before it the latest again. Null when the row is no void. */
 export function rejectedSalesCancelEventPlan(
   { headerRecords, detailRecords }: Pick<UnsyncedOrderAggregate, 'headerRecords' | 'detailRecords'>,
   recordId: string,
@@ -21,7 +21,7 @@ export function rejectedSalesCancelEventPlan(
   for (const record of [...headerRecords, ...detailRecords]) {
     if (!replaced.has(record.raw.event_id)) continue;
     if (readRawSyncStatus(record) === 'updated') {
-      // Otherwise a pull that brings somebody else's void couldn't take its place away again.
+      // Marked as changed, the version would keep its place when a pull brings the void of another device.
       pushSyncStatusRestore(plan, record, true);
     } else {
       plan.invisibleFieldUpdates ??= [];

@@ -9,13 +9,13 @@ export interface ChildMatches {
   readonly unmatched: readonly Model[];
 }
 
-/** The products that are merged, and what of it is decided already. */
+/** The two products that are merged, with what is decided already. */
 export interface CodeMerge {
   readonly fromProductBusinessId: string;
   readonly toProductBusinessId: string;
   /** The children that the server has sent with its product. */
   readonly serverHeads: (table: CodeMergeBinding['table']) => readonly SyncRecord[];
-  /** The business ids of the SKUs that both products have: ours, then the other's. */
+  /** Leads from the duplicate's SKUs to the same SKUs of the product that stays, by their business ids. */
   readonly skuBusinessIds: ReadonlyMap<string, string>;
 }
 
@@ -36,7 +36,7 @@ export function matchProductChildren(
     return key ? [{ row, canonicalBusinessId: canonical.get(key) }] : [];
   });
   return {
-    // One that the server has under our own business id is already the same.
+    // A child that the server has under the same business id needs no merge.
     matched: entries.flatMap(({ row, canonicalBusinessId }) =>
       canonicalBusinessId && canonicalBusinessId !== row.raw.business_id
         ? [{ row, canonicalBusinessId }]
@@ -46,7 +46,7 @@ export function matchProductChildren(
   };
 }
 
-/** The server's come last, and so prevail. */
+/** The children of the product that stays. The server's come last, and so prevail. */
 function readCanonicalChildHeads(
   database: Database,
   { table, fkColumn }: CodeMergeBinding,

@@ -17,7 +17,7 @@ import {
 import { resolveIdentityMerge, tenantIdOf } from '../identity-merge/index.ts';
 import { readProductCodeMergeRewirePlan } from './rewire-plan.ts';
 
-/** Two devices have used one code for a product. */
+/** Settles a code that two devices have given to a product: the two are merged, or one gets another code. */
 export async function resolveProductCodeMerge(
   database: Database,
   conflict: IdentityConflict,
@@ -40,12 +40,12 @@ export async function resolveProductCodeMerge(
 }
 
 /**
- * Both were created without knowing of each other, and can be sold as one: kilograms can't be counted as pieces, and a
- * product without sizes can have only one SKU.
+ * Whether both products were created without knowing of each other, and can be sold as one: kilograms can't be counted
+ * as pieces, and a product without sizes can have only one SKU.
  */
 function isSameGoods(database: Database, product: RowOf<Product>, conflict: IdentityConflict): boolean {
   const { serverRecord, canonicalBusinessId = '' } = conflict;
-  // Who is known to the other side had another code there, or was deleted, when the new one was created.
+  // A product that the other side knew had another code there, or was deleted, when the new one was created.
   const isKnown =
     product._status === 'updated' ||
     findLatestByBusinessIdIncludingDeleted(database, Product, product.tenant_id, canonicalBusinessId);

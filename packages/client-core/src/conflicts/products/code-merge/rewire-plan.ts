@@ -15,14 +15,14 @@ import {
 } from '../references/index.ts';
 import { type CodeMerge, matchProductChildren } from './children.ts';
 
-/** The links of the duplicate either go with it or move as its children. */
+/** Leaves out the supplier links of SKUs: they go with the duplicate, or move as its children. */
 const isNoChild = ({ table }: RewireTarget) => table !== 'product_sku_suppliers';
 const SKU_TARGETS = SKU_BUSINESS_ID_REWIRE_TARGETS.filter(isNoChild);
 const PRODUCT_TARGETS = PRODUCT_BUSINESS_ID_REWIRE_TARGETS.filter(isNoChild);
 
 /**
- * Moves to the server's product what only the duplicate has, with its opening stock. What both have becomes the
- * server's: its goods were counted there.
+ * Moves the children that only the duplicate has to the server's product, with their opening stock. Those that both
+ * have become the server's, whose opening stock counts.
  */
 export function readProductCodeMergeRewirePlan(
   database: Database,

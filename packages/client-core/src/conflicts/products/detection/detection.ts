@@ -15,9 +15,9 @@ import { readPendingRows } from '../../../sync/index.ts';
 
 type RowsByKey = ReadonlyMap<string, readonly SyncRecord[]>;
 
-/** What waits here to be pushed of a tenant's products: only that can clash with what a pull brings. */
+/** The products of a tenant that wait here to be pushed: only they can clash with what a pull brings. */
 export interface ProductPullLocalSnapshot {
-  /** Deleted ones too: they still hold their code. */
+  /** Includes deleted products, which still hold their code. */
   readonly productsByCode: RowsByKey;
   readonly skusByProduct: RowsByKey;
   readonly skuLinksBySupplier: RowsByKey;
@@ -34,7 +34,7 @@ export function loadProductPullLocalSnapshot(database: Database, tenantId: strin
   };
 }
 
-/** Finds what was created here under another business id than the pulled row's, and is the same thing. */
+/** Finds the row that was created here for the same thing as the pulled one, under another business id. */
 export function detectProductPullConflicts({
   table,
   incomingRecord,
@@ -43,9 +43,9 @@ export function detectProductPullConflicts({
 }: {
   readonly table: string;
   readonly incomingRecord: SyncRecord;
-  /** All that the pull brings. */
+  /** All changes that the pull brings. */
   readonly changes: SyncChangeSet;
-  /** Of the row's tenant. */
+  /** The snapshot of the row's tenant. */
   readonly localSnapshot: ProductPullLocalSnapshot;
 }): IdentityConflict[] {
   const candidates = (rows: RowsByKey, ...fields: readonly string[]) =>

@@ -20,10 +20,10 @@ import {
 import { planProductRestoreUpsert } from './server-record.ts';
 import { planProductAggregateRollback } from './server-wins.ts';
 
-/** The two names of one product, SKU or supplier link. */
+/** The two business ids of one product, SKU or supplier link. */
 export interface MergedIds {
   readonly localBusinessId: string;
-  /** The server's, which stays. */
+  /** The server's business id, which stays. */
   readonly canonicalBusinessId: string;
 }
 
@@ -34,11 +34,11 @@ export interface IdentityMerge {
   /** Names the merge in errors and logs. */
   readonly label: string;
   readonly table: ProductTable;
-  /** What becomes of the rows that name the duplicate. Reads inside the write that does it. */
+  /** Plans the changes of the rows that name the duplicate. Reads them inside the write that changes them. */
   readonly readRewirePlan: (database: Database, ids: MergedIds) => RewirePlan;
 }
 
-/** Folds what was created here into what the server has under another business id. */
+/** Merges a row that was created here into the one that the server has under another business id. */
 export function resolveIdentityMerge(merge: IdentityMerge): Promise<void> {
   return runSyncMutationRun(merge.database, () => resolveIdentityMergeInRun(merge));
 }
@@ -58,13 +58,13 @@ async function resolveIdentityMergeInRun(merge: IdentityMerge): Promise<void> {
   if (merge.table !== 'product_sku_suppliers') tellUser(database, conflict, tenantId);
 }
 
-/** Sales go on under the server's goods, but their prices and opening stock are no longer those entered here. */
+/** Tells the user that the prices and the opening stock entered here give way to the server's. */
 function tellUser(database: Database, { recordId, conflictValue }: IdentityConflict, tenantId: string): void {
   const reason = '其他设备已先建档，资料和期初库存以服务器为准，本机的单据已并入';
   addSyncNotices(database, [{ tenantId, shopId: '', id: recordId, label: conflictValue, reason }]);
 }
 
-/** Nothing can be merged without two names that differ. */
+/** Throws unless the conflict names two business ids that differ. */
 function requireCanonicalBusinessIds(
   label: string,
   { localBusinessId, canonicalBusinessId, localRecord, serverRecord }: IdentityConflict,
@@ -94,7 +94,7 @@ export function tenantIdOf({ localRecord, serverRecord }: IdentityConflict): str
   );
 }
 
-/** Stock moves from one name to the other without a movement that would tell. */
+/** Has the stock of both ids added up anew: it moves from one to the other without a movement that would tell. */
 function recordIdentityMergeWidenHints(
   { table, conflict: { localRecord, serverRecord } }: IdentityMerge,
   { localBusinessId, canonicalBusinessId }: MergedIds,

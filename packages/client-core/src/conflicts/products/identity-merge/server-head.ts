@@ -18,13 +18,13 @@ import { readLocalProductInitDiscardPlan } from '../references/index.ts';
 import { childHeadsOf, planProductRestoreUpsert } from './server-record.ts';
 import { planProductAggregateRollback } from './server-wins.ts';
 
-/** A record of the server in its table. */
+/** A record of the server, with the name of its table. */
 export interface ServerHead {
   readonly table: string;
   readonly serverRecord: SyncRecord;
 }
 
-/** Gives up what was done to a product of which the server has refused something. */
+/** Gives up the local changes of a product of which the server has refused something. */
 export function planRefusedProductRollback(
   database: Database,
   product: { readonly businessId: string; readonly table?: string; readonly tenantId?: string | undefined },
@@ -36,8 +36,9 @@ export function planRefusedProductRollback(
 }
 
 /**
- * Takes what the server has sent of products in the place of what a rollback gives up. An edit that the server has neither
- * refused nor sent its own values for is pushed again: as a synchronised one it would stay in force here alone.
+ * Puts the product records that the server has sent in the place of what a rollback gives up. An edit that the server
+ * has neither refused nor sent its own values for is pushed again: as a synchronised one it would stay in force here
+ * alone.
  */
 export function planRefusalsThenUpsert(
   database: Database,
@@ -63,7 +64,7 @@ export function planRefusalsThenUpsert(
   );
 }
 
-/** The counts that took the stock of deleted products away: whatever isn't deleted after all is still on the shelf. */
+/** The counts that emptied the stock of deleted products: if a deletion is refused, its goods are still on the shelf. */
 function findZeroingChecks(database: Database, productIds: readonly string[]): OrderAggregateKey[] {
   const products = productIds.flatMap((id) => database.collection(Product).findRow(id) ?? []);
   const deleted = new Set<string | null>(
@@ -83,7 +84,7 @@ function findZeroingChecks(database: Database, productIds: readonly string[]): O
     }));
 }
 
-/** What was added to a known product stays unless it is refused itself: bills name the new colours already. */
+/** Leaves out new parts of a known product that aren't refused themselves: bills name the new colours already. */
 function withoutUnrefusedParts(records: readonly Model[], conflicts: readonly SyncConflict[]): Model[] {
   const refused = new Set(conflicts.flatMap(handledIdsOf));
   const isGone = ({ id, collection }: Model) => collection.table.name === 'products' || refused.has(id);
@@ -97,7 +98,7 @@ function withoutUnrefusedParts(records: readonly Model[], conflicts: readonly Sy
   );
 }
 
-/** Gives up local changes, and takes what the server has in their place. */
+/** Gives up local changes, and puts the server's records in their place. */
 export function planRollbackThenUpsert(
   database: Database,
   rollback: DbMutationPlan,
@@ -107,7 +108,7 @@ export function planRollbackThenUpsert(
   const skus = rollback.destroyRecords.filter(({ collection }) => collection.table.name === 'product_skus');
   return mergeDbMutationPlans(
     rollback,
-    // Goods that there are not have no stock.
+    // SKUs that are given up take their opening stock along.
     ...skus.map(({ raw }) =>
       readLocalProductInitDiscardPlan(database, String(raw.tenant_id), [String(raw.business_id)]),
     ),
@@ -127,7 +128,7 @@ function syncProductServerHead({
   readonly database: Database;
   readonly businessId: string;
   readonly productTable: ProductTable;
-  /** Null when the server has nothing. */
+  /** Null when the server has no such record. */
   readonly serverRecord: SyncRecord | null;
   readonly phase?: ConflictPhase;
 }): Promise<void> {

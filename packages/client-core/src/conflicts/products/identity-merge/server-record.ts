@@ -10,7 +10,7 @@ import {
 } from '../../../sync/index.ts';
 import { isProductTable, resolveLocalProductHead } from '../../product-heads/index.ts';
 
-/** What a known row keeps of its own. */
+/** The fields that an existing row keeps. */
 const READONLY_UPSERT_FIELDS: ReadonlySet<string> = new Set(['id', 'created_at', 'last_modified']);
 
 /** Where the server's record of a product carries the rows that hang on it. */
@@ -30,7 +30,7 @@ export function serverHeadsOf(
   return Array.isArray(heads) ? heads.filter(isRecord) : [];
 }
 
-/** All of them. */
+/** All rows that the server has sent with a product. */
 export function childHeadsOf(serverRecord: SyncRecord): readonly SyncRecord[] {
   return CHILD_TABLES.flatMap((table) => serverHeadsOf(serverRecord, table));
 }
@@ -49,7 +49,7 @@ function findExistingRecordForTable(
   return head ?? database.collectionNamed(table).findOptional(String(id ?? '')) ?? undefined;
 }
 
-/** Makes the server's record the synchronised row that stands here. */
+/** Stores the server's record as a synchronised row, in the place of the local one. */
 function planSyncedServerRecordUpsert(
   database: Database,
   table: string,
@@ -69,7 +69,7 @@ function planSyncedServerRecordUpsert(
       ([name]) => Object.hasOwn(collection.table.columns, name) && !READONLY_UPSERT_FIELDS.has(name),
     ),
   );
-  // The server may name a row that came in the same push, and has gone back with it: it is sent once more.
+  // The server may name a row of the same push, which it has taken back with it: that row is sent once more.
   const isPending = existingRecord.raw._status === 'created';
   return {
     ...emptyDbMutationPlan(),
@@ -78,7 +78,7 @@ function planSyncedServerRecordUpsert(
   };
 }
 
-/** As a pull does: whatever the server answers, no other business's rows come in. */
+/** Refuses the records of another tenant, as a pull does. */
 function assertOwnTenant(database: Database, table: string, { id, tenant_id }: SyncRecord): void {
   const own = readLocalTenantIds(database);
   if (own.length === 0 || own.includes(String(tenant_id))) return;
@@ -86,8 +86,8 @@ function assertOwnTenant(database: Database, table: string, { id, tenant_id }: S
 }
 
 /**
- * The same for a head and, if it is a product, all that the server has sent with it. Rows that the same write destroys
- * can't take a record over: it comes in their place.
+ * Stores the server's record of a head and, if it is a product, all that the server has sent with it. Rows that the
+ * same write destroys can't take a record over: a new row comes in their place.
  */
 export function planProductRestoreUpsert(
   database: Database,

@@ -9,7 +9,7 @@ import {
 import { fetchUnsyncedRecords } from '../../orders/side-effects/index.ts';
 import { PRODUCT_AGGREGATE_CHILD_BINDINGS } from '../references/index.ts';
 
-/** Gives up what was done here to heads of one table. */
+/** Gives up the local changes of heads of one table. */
 export function planProductHeadServerWins(
   records: readonly Model[],
   phase: ConflictPhase,
@@ -21,7 +21,7 @@ export function planProductHeadServerWins(
     const isLatest = is_latest === true;
     if (status === 'created') plan.destroyRecords.push(record);
     else if (status === 'updated') {
-      // The pull that goes on brings the server's values under the changes of this device.
+      // In a pull the latest row keeps its changes, since the pull goes on to put the server's values under them.
       if (!isLatest || phase === 'push') pushSyncStatusRestore(plan, record, isLatest);
     } else if (status !== 'synced') {
       throw new Error(
@@ -32,7 +32,7 @@ export function planProductHeadServerWins(
   return plan;
 }
 
-/** The same for everything that waits of one business id: a product takes all that hangs on it along. */
+/** Gives up all pending changes of one business id; for a product, also those of the rows that hang on it. */
 export function planProductAggregateRollback(
   database: Database,
   businessId: string,

@@ -11,7 +11,7 @@ import {
 } from '../references/index.ts';
 import { type MergedIds, productBusinessIdOf, resolveIdentityMerge } from './identity-merge.ts';
 
-/** One colour and size of a product that two devices have created. */
+/** Merges the SKUs that two devices have created for one colour and size of a product. */
 export function resolveSkuIdentityMerge(
   database: Database,
   conflict: IdentityConflict,
@@ -54,7 +54,7 @@ function readSkuRewirePlan(
   };
 }
 
-/** One supplier that two devices have given to a SKU: nothing names the link, so the server's comes in its place. */
+/** Merges the links that two devices have created to one supplier of a SKU: nothing names them, so the server's stays. */
 export function resolveSkuSupplierIdentityMerge(
   database: Database,
   conflict: IdentityConflict,

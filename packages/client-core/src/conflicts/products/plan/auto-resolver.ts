@@ -17,7 +17,7 @@ export type ProductConflict = IdentityConflict | CausalityConflict;
 export interface ProductConflictExecutionResult {
   readonly resolved: number;
   readonly failed: number;
-  /** In the order of the conflicts. */
+  /** The errors in the order of the conflicts. */
   readonly errors: readonly string[];
   /** The local rows whose conflicts are settled. */
   readonly resolvedRecordIds: readonly string[];

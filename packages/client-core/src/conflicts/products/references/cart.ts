@@ -1,4 +1,4 @@
-/** Ids that were replaced in a merge: whoever holds a bill in the making should follow them. */
+/** Ids that a merge has replaced, and that an unfinished bill must replace too. */
 export interface RewireCartMap {
   readonly skuBusinessIdMap?: ReadonlyMap<string, string>;
   readonly productBusinessIdMap?: ReadonlyMap<string, string>;
@@ -9,7 +9,7 @@ type RewireCartHandler = (cartMaps: readonly RewireCartMap[]) => void;
 
 let handler: RewireCartHandler | undefined;
 
-/** One at a time. */
+/** Sets the handler, of which there is only one at a time. */
 export function setRewireCartHandler(next: RewireCartHandler | undefined): void {
   handler = next;
 }

@@ -20,7 +20,7 @@ function fetchUnsyncedProductInitMovements(
     .models();
 }
 
-/** For SKUs that another device has counted first, or that there are not after all. */
+/** Removes the opening stock of SKUs that another device has counted first, or that are given up. */
 export function readLocalProductInitDiscardPlan(
   database: Database,
   tenantId: string,

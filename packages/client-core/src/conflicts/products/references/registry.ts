@@ -1,6 +1,6 @@
 import { DOCUMENT_EVENT_SOURCED_DETAIL_TABLES } from '@marwinto/shared/tables';
 
-/** The rows that hang on a product, and what makes two of them the same one. */
+/** The tables of the rows that hang on a product, with the columns by which two of them are the same. */
 export const PRODUCT_AGGREGATE_CODE_MERGE_BINDINGS = [
   { table: 'product_skus', fkColumn: 'product_business_id', dedupeKey: 'sku' },
   { table: 'product_suppliers', fkColumn: 'product_business_id', dedupeKey: 'supplier_id' },
@@ -10,7 +10,7 @@ export const PRODUCT_AGGREGATE_CODE_MERGE_BINDINGS = [
 export type CodeMergeBinding = (typeof PRODUCT_AGGREGATE_CODE_MERGE_BINDINGS)[number];
 type ProductChildTable = CodeMergeBinding['table'];
 
-/** The same rows, as a rollback of their product takes them along. */
+/** The tables of the rows that are rolled back with their product. */
 export const PRODUCT_AGGREGATE_CHILD_BINDINGS: readonly {
   readonly table: ProductChildTable;
   readonly fkColumn: 'product_business_id';

@@ -3,10 +3,10 @@ import { type DbMutationPlan, emptyDbMutationPlan, mergeDbMutationPlans } from '
 import type { RewireCartMap } from './cart.ts';
 import type { RewireTarget } from './registry.ts';
 
-/** What a merge does beside replacing the duplicate itself. */
+/** The changes of a merge beside the replacement of the duplicate itself. */
 export interface RewirePlan {
   readonly mutationPlan: DbMutationPlan;
-  /** Children of the duplicate that go on under the other product, and must not go down with it. */
+  /** Children of the duplicate that go on under the other product, and must not be destroyed with it. */
   readonly reparentedRows: readonly Model[];
   readonly cartMaps: readonly RewireCartMap[];
 }
@@ -24,8 +24,8 @@ interface Rewire {
 }
 
 /**
- * Makes the rows that name one id name the other. What the server has stays as it is: it would not take the change, and
- * the two would differ for good.
+ * Makes the rows that name one id name the other. Rows that the server has stay as they are: it would not take the
+ * change, and the two sides would differ for good.
  */
 export function planRewire(database: Database, { targets, fromId, toId }: Rewire): DbMutationPlan {
   if (!fromId || !toId || fromId === toId) return emptyDbMutationPlan();
@@ -41,7 +41,7 @@ export function planRewire(database: Database, { targets, fromId, toId }: Rewire
   );
 }
 
-/** Without opening stock, which is decided together with its SKU. Few rows wait, however many name the id. */
+/** The rows that name the id. Opening stock is decided together with its SKU. Few rows wait, however many name the id. */
 function fetchRowsForTarget(
   database: Database,
   { table, fkColumn, isDerived }: RewireTarget,

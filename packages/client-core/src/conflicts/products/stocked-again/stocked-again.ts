@@ -33,8 +33,8 @@ import {
 } from '../../../sync/index.ts';
 
 /*
- * Only goods that no shop has can be deleted, but some may come back: a sale is voided, or another till had bought them
- * before it heard of the deletion. Then their product is there again, or nobody could sell or count them.
+ * Goods can only be deleted when no shop has any, but some may come back: a sale is voided, or another till had bought
+ * them before it heard of the deletion. Then their product is restored, or nobody could sell or count them.
  */
 
 const STOCKED_AGAIN = '这款商品已删除，但又有了库存，已放回商品列表';
@@ -45,7 +45,7 @@ type Movement = Partial<Pick<RowOf<StockMovement>, 'sku_business_id' | 'quantity
 const skusThatCameIn = (movements: readonly Movement[]): readonly string[] =>
   movements.flatMap(({ sku_business_id: id, quantity = 0 }) => (id && quantity > 0 ? id : []));
 
-/** After a write of this till. */
+/** Restores deleted products that are in stock again after a write of this till. */
 export async function followCommittedStock(
   database: Database,
   committed: readonly Model[],
@@ -55,7 +55,7 @@ export async function followCommittedStock(
   await bringBackStocked(database, mayEditGoods, 'sku', skusThatCameIn(movements));
 }
 
-/** After a pull, with what a program that was killed has left undone. */
+/** Restores deleted products that are in stock again after a pull, and those that a killed program has left undone. */
 export async function followPulledStock(
   database: Database,
   changes: PulledChanges | undefined,
@@ -76,7 +76,7 @@ export async function followPulledStock(
 const SEARCHED_KEY = 'stocked-again.searched';
 const PRODUCTS_AT_ONCE = 20;
 
-/** Once in the life of a file, for what came in before anybody followed it. Others have their turn after each part. */
+/** Searches all products once for each database file, for stock that came in before it was followed. */
 export async function searchStockedProducts(database: Database, mayEditGoods: () => boolean): Promise<void> {
   const { storage } = database;
   if (storage.getLocal(SEARCHED_KEY) !== null || !mayEditGoods()) return;
@@ -90,8 +90,9 @@ export async function searchStockedProducts(database: Database, mayEditGoods: ()
 }
 
 /**
- * The server takes the counts that emptied other shops only together with the deletion, which then comes with a pull. What
- * it refuses comes with the same pull again, and must not be pushed for ever.
+ * Leaves out products whose deletion still waits: the server takes the counts that emptied other shops only together
+ * with it, and it then comes with a pull. A product that the server keeps refusing comes with each pull again, and is
+ * left out after some tries.
  */
 function isDeletionKnown(database: Database): (product: RowOf<Product>) => boolean {
   return (product) => {
@@ -111,7 +112,7 @@ function countTries(database: Database, { id, last_modified }: RowOf<Product>, m
   return count;
 }
 
-/** Looks only at what is deleted of the given SKUs or products. */
+/** Restores those of the given SKUs or products that are deleted and in stock. */
 async function bringBackStocked(
   database: Database,
   mayEditGoods: () => boolean,
@@ -122,7 +123,7 @@ async function bringBackStocked(
   const findProducts = () => findProductsWithDeletedSkus(database, kind, ids).filter(isMeant);
   if (findProducts().length === 0) return;
   if (!mayEditGoods()) {
-    // The server would refuse it. Another till brings them back, or this one once somebody is at work who may.
+    // The server would refuse this user's change. Another till restores them, or this one for a permitted user.
     database.storage.removeLocal(SEARCHED_KEY);
     return;
   }
@@ -173,7 +174,7 @@ function bringBackIfStocked(database: Database, product: RowOf<Product>): void {
     if (own) reason.push(`另一份「${own.colorName}」记为「${own.newName}」`);
   }
   if (isProductDeleted) {
-    // Its code may have been given to another product.
+    // The product's code may have been given to another one.
     const newCode = findProductCodeConflict(database, { tenantId, code })?.suggestedCode;
     const updates = { code: newCode };
     changes.push(
@@ -190,7 +191,7 @@ function bringBackIfStocked(database: Database, product: RowOf<Product>): void {
 
 type SupplierLink = RowOf<ProductSupplier> | RowOf<ProductSkuSupplier>;
 
-/** Those that went with the product, unless their supplier is gone by now or delivers it anew. */
+/** Restores the links that went with the product, unless their supplier is gone by now or delivers it anew. */
 function prepareSupplierLinks(database: Database, product: RowOf<Product>): Model[] {
   const ofProduct = [
     eq('tenant_id', product.tenant_id),
@@ -224,7 +225,7 @@ function readStock(database: Database, tenantId: string, skus: readonly SkuRow[]
   return ({ business_id }) => shops.some((balances) => (balances.get(business_id) ?? 0) > 0);
 }
 
-/** Two tills have made one colour, and there is stock of both: side by side they need names of their own. */
+/** Gives a colour another name: two tills have made it, there is stock of both, and the SKUs need names of their own. */
 function prepareOwnColor(database: Database, code: string, sku: SkuRow, others: readonly SkuRow[]) {
   const names = loadSkuAttributeNameMaps(database, sku.tenant_id, [sku]);
   const { colorName, sizeName } = storedSpecNames(skuSpecNamesOf(sku, names));
@@ -237,7 +238,7 @@ function prepareOwnColor(database: Database, code: string, sku: SkuRow, others: 
   return { colorName, newName, ops, updates };
 }
 
-/** Of these the server takes only one. */
+/** Whether two SKUs are the same to the server, which takes only one of them. */
 function isSameSku(sku: SkuRow, other: SkuRow): boolean {
   const isSameSpec = sku.color_id === other.color_id && sku.size_id === other.size_id;
   return sku.sku === other.sku || (Boolean(sku.color_id && sku.size_id) && isSameSpec);

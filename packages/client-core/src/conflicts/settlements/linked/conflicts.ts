@@ -32,7 +32,7 @@ export function isSourceCapOrderRejectedConflict(conflict: SyncConflict): boolea
   );
 }
 
-/** The same for an allocation that is tied to no version. */
+/** Like `isSourceCapOrderRejectedConflict`, for an allocation that is tied to no version of its document. */
 export function isSourceCapAllocationRejectedConflict(conflict: SyncConflict): boolean {
   return isRefusedPaidAmount(conflict) && conflict.table === 'settlement_allocations';
 }
@@ -55,7 +55,7 @@ export function isLinkedSettlementOrderConflictCandidate(conflict: SyncConflict)
   );
 }
 
-/** Nothing for a document that the server has never seen: it is settled as a whole. */
+/** Null for a document that the server has never seen: it is settled as a whole. */
 export function detectLinkedSettlementConflictCase(
   database: Database,
   conflict: SyncConflict,

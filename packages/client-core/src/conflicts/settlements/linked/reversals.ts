@@ -4,7 +4,7 @@ import { SettlementAllocation } from '../../../database/index.ts';
 import { type DbMutationPlan, emptyDbMutationPlan, mergeDbMutationPlans } from '../../../sync/index.ts';
 import type { AllocationRow } from './ledger.ts';
 
-/** What waits here to take allocations back takes nothing back of those that never came about. */
+/** Takes dropped allocations out of the pending rows that would take them back. */
 export function planReversalsWithout(database: Database, dropped: readonly AllocationRow[]): DbMutationPlan {
   const given = dropped.filter(({ action }) => action === 'allocate');
   const byLink = Map.groupBy(given, (row) => JSON.stringify([row.source_bill_no, row.order_bill_no]));
@@ -26,7 +26,7 @@ function planReversal(database: Database, rows: readonly AllocationRow[]): DbMut
     : { ...plan, fieldUpdates: [{ record: reversal, assignments: { amount } }] };
 }
 
-/** One that is tied to a version of its document goes with that version. */
+/** Whether the row is a pending reversal by itself. One that is tied to a document's version goes with the version. */
 function isPendingReversal({ raw }: Model): boolean {
   return raw._status === 'created' && raw.action !== 'allocate' && raw.order_sequence === null;
 }

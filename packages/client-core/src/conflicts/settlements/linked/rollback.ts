@@ -20,13 +20,13 @@ import {
 import { fetchActiveUnsyncedLedgerRows, type SettledOrder } from './ledger.ts';
 
 export interface LinkedSettlementRollbackTarget extends SettledOrder {
-  /** Takes back the versions of these numbers, which allocations had produced that are gone, and all that follow them. */
+  /** The numbers of versions whose allocations are gone. They are taken back with all versions that follow them. */
   readonly rejectedSequences?: ReadonlySet<number> | undefined;
 }
 
 const PREFIX = '[LinkedSettlementRollback]';
 
-/** Gives a document back the version that the server knows. Money that was put on it here waits to be put on that one. */
+/** Gives a document back the version that the server knows. Money that was put on it here waits to be put on that. */
 export function planLinkedSettlementRollback(
   database: Database,
   target: LinkedSettlementRollbackTarget,
@@ -40,7 +40,7 @@ export function planLinkedSettlementRollback(
     const { rejected = [], earlier = [] } = Object.groupBy(headers, (row) =>
       isCreatedHere(row) && recordSequence(row) >= first ? 'rejected' : 'earlier',
     );
-    // Those before the new latest one stay as they are: it may be taken back too.
+    // Versions before the new latest one stay as they are, because that one may be taken back too.
     const head = electDesHead(earlier.filter(isDemotedPredecessor));
     return mergePartialIntentRollbackPartitions(rejected, head ? [head] : [], context, PREFIX);
   }

@@ -2,7 +2,7 @@ import type { AnyRow, ChangeSet, Database } from '@marwinto/object-store';
 import { isSettledTable, keepAttached } from '../../../reads/index.ts';
 import type { AllocationRow } from '../linked/index.ts';
 
-/** Takes allocations out of a push whose document, or version of it, isn't here. They wait to be put on another one. */
+/** Leaves allocations out of a push when their document, or its version, isn't here. They wait for another version. */
 export function excludeOrphanSettlementLedgerRows(database: Database, changes: ChangeSet): void {
   const allocations = changes.settlement_allocations;
   if (!allocations) return;

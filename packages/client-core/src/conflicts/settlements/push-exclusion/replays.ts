@@ -14,7 +14,7 @@ const TABLE = 'settlement_allocations';
 const dedupLog = createLogger('SettlementAllocationDedup');
 const anchorLog = createLogger('SettlementAllocationAnchor');
 
-/** The server had the allocations already, from another device: its rows stay, and ours go. */
+/** The server had the allocations already, from another device: its rows stay, and those of this device go. */
 export async function convergeDuplicateSettlementAllocationReplays(
   database: Database,
   replays: readonly IdempotentReplay[],

@@ -7,18 +7,18 @@ import { clampAllocationAmount } from '@marwinto/shared/finance';
 import { safeAdd, safeSubtract } from '@marwinto/shared/money';
 import type { AllocationRow } from '../linked/index.ts';
 
-/** What a document and the sources of its money can still bear. */
+/** The amounts that limit what can still be put on a document from its sources. */
 export interface SettlementState {
   readonly total: number;
-  /** What is paid of it by all ways. */
+  /** The amount that is settled in all ways. */
   readonly settled: number;
-  /** What the latest version itself says, which allocations without a version don't change. */
+  /** The paid amount of the latest version itself, which allocations without a version don't change. */
   readonly paid: number;
-  /** By the source's bill number: how much of the paid amount came from it. */
+  /** The part of the paid amount that came from each source, by its bill number. */
   readonly contributions: ReadonlyMap<string, number>;
-  /** Likewise: what it has left. */
+  /** The amount that each source has left, by its bill number. */
   readonly capacities: ReadonlyMap<string, number>;
-  /** Sources that were cancelled since. */
+  /** The sources that were cancelled since. */
   readonly cancelledSources: ReadonlySet<string>;
 }
 
@@ -28,7 +28,7 @@ export interface RebasedAllocation<Version> {
   /** Negative when money is taken back. */
   readonly amount: number;
   readonly version: Version;
-  /** The source gives nothing any more: what it had given is taken back by a row of its own. */
+  /** The source was cancelled: the money that it had given is taken back by a row of its own. */
   readonly isRevoked: boolean;
 }
 

@@ -121,7 +121,7 @@ function rebaseGroup(database: Database, order: OrphanGroup): Promise<RebasedGro
   });
 }
 
-/** Another till may have put the same money on bills already. */
+/** The notice of an allocation that found no place. Another till may have put the same money on bills already. */
 function noticeOfUnplaced(
   database: Database,
   table: SettlementOrderTable,
@@ -174,7 +174,7 @@ function prepareDrop(database: Database, rows: readonly AllocationRow[]): Model[
   ];
 }
 
-/** Made once more, the version would be refused once more, with all that is pushed beside it. */
+/** Whether the new version is the refused one again: it would be refused once more, with all that is pushed beside it. */
 function isRepeated({ row, amount, version }: RebasedAllocation<DocumentVersionState>): boolean {
   return row.order_sequence === version.sequence && row.amount === amount;
 }

@@ -58,7 +58,7 @@ export function rowRatioSql(
   return `update ${table} set ${assignments.join(', ')} where is_pack_price = 1 and pack_ratio >= 2`;
 }
 
-/** For tables whose pack is that of the product. Of several, the one that the server changed last counts. */
+/** Converts tables whose pack is that of the product. Of several packs, the one that the server changed last counts. */
 export function productRatioSql(table: string, productIdColumn: string): string {
   // Beside max(), SQLite takes the other columns from the row that holds the maximum.
   return `

@@ -35,7 +35,7 @@ function isLive(row: string): string {
   return `${row}.is_latest = 1 and ${row}.is_deleted = 0 and ${row}.business_id <> ''`;
 }
 
-/** What the server doesn't know yet comes first, then the row that it changed last. */
+/** Ranks rows that the server doesn't know yet first, then the row that it changed last. */
 function rankOf(row: string): string {
   const status = `case ${row}._status when 'created' then 0 when 'deleted' then 0 when 'updated' then 1 else 2 end`;
   return `${status}, -ifnull(${row}.last_modified, 0), ${row}.rowid`;

@@ -17,7 +17,7 @@ interface StockPrintItem extends PrintedGoods {
   readonly colorSize?: string | undefined;
 }
 
-/** Null is what the user may not see. */
+/** A line of a stock check. Figures that the user may not see are null. */
 export interface InventoryCheckPrintItem extends StockPrintItem {
   readonly bookQuantity: number | null;
   readonly actualQuantity: number;
@@ -34,7 +34,7 @@ export interface InventoryCheckPrintOptions extends DocumentPrintOptions {
 export interface InventoryTransferPrintOptions extends DocumentPrintOptions {
   readonly fromShopName: string;
   readonly toShopName: string;
-  /** As the printing shop sees it. */
+  /** The direction, as the printing shop sees it. */
   readonly transferType: 'in' | 'out';
   readonly items: readonly (StockPrintItem & { readonly quantity: number })[];
   readonly totalQuantity: number;
@@ -52,7 +52,7 @@ export class InventoryCheckFormatter extends BaseFormatter<InventoryCheckPrintOp
     const { page, options, template } = draft;
     const diffOnly = template.inventoryCheck?.diffOnly ?? true;
     const items = diffOnly ? options.items.filter((item) => item.diffQuantity !== 0) : options.items;
-    // Those of all lines, whether they are shown or not.
+    // The totals are those of all lines, whether they are shown or not.
     const totals = [
       totalText(options.items, options.totalBookQuantity),
       totalText(options.items, options.totalActualQuantity),

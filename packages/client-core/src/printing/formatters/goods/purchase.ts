@@ -19,7 +19,7 @@ export interface PurchaseOrderPrintOptions extends SupplierTradePrintOptions {
   readonly subtotal: number;
   readonly discount: number;
   readonly paidAmount: number;
-  /** What the shop still owes the supplier. */
+  /** The amount that the shop still owes the supplier. */
   readonly balanceDue?: number | undefined;
 }
 

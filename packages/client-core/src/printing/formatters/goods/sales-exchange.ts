@@ -24,7 +24,7 @@ export interface SalesExchangePrintOptions extends DocumentPrintOptions {
   readonly outItems: readonly TradePrintItem[];
   readonly returnTotal: number;
   readonly outTotal: number;
-  /** What the customer pays; negative when the shop refunds it. */
+  /** The amount that the customer pays; negative when the shop refunds it. */
   readonly difference: number;
   readonly paymentMethod?: string | undefined;
   readonly additionalPayment?: number | undefined;
@@ -32,7 +32,7 @@ export interface SalesExchangePrintOptions extends DocumentPrintOptions {
   readonly showStoredValue?: boolean | undefined;
   readonly legacySignedDebt?: boolean | undefined;
   readonly previousDebt?: number | undefined;
-  /** What the exchange by itself left open. */
+  /** The amount that the exchange by itself left open. */
   readonly currentBalance?: number | undefined;
   readonly totalDebt?: number | undefined;
   readonly storedValueAfter?: number | undefined;
@@ -120,7 +120,7 @@ function asReturned(row: LineItemRow): LineItemRow {
   };
 }
 
-/** What comes back counts against what goes out. */
+/** Returned goods are shown as negative, because they count against the goods that go out. */
 function asReturnDisplayValue(value: number): number {
   return value === 0 ? 0 : -Math.abs(value);
 }

@@ -17,7 +17,7 @@ export interface ReceiptPrintOptions extends DocumentPrintOptions {
   readonly paymentMethod?: string | undefined;
   /** Negative for a refund. */
   readonly amount: number;
-  /** What the receipt settles. */
+  /** The documents that the receipt settles. */
   readonly relatedBillNos?: readonly string[] | undefined;
   readonly legacySignedDebt?: boolean | undefined;
   readonly storedValueAfter?: number | undefined;
@@ -60,7 +60,7 @@ function appendTopUp({ page, options }: Draft): void {
   if (storedValueAfter !== undefined) page.amount('本店储值余额:', storedValueAfter);
 }
 
-/** The payment set against its document as that was made. */
+/** Prints the payment with the amounts of its document, as that was made. */
 function appendEmbeddedReceipt(draft: Draft, source: EmbeddedReceiptSource): void {
   const { page, options } = draft;
   const isSale = source.documentType === 'sales_order';

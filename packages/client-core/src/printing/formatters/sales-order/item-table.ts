@@ -15,7 +15,7 @@ import { formatMoney } from '../../text-width.ts';
 import { mergeSalesOrderItemsBySpec } from './merge-items.ts';
 import type { SalesOrderDraft } from './options.ts';
 
-/** Answers how to add the total as a row under the columns. */
+/** Returns a function that adds the total as a row under the columns. */
 export function appendSalesOrderItemTable(
   draft: SalesOrderDraft,
   total: number,
@@ -41,7 +41,7 @@ export function appendSalesOrderItemTable(
   };
 }
 
-/** Goes by medium and paper, whoever the ticket is for. */
+/** Chooses the table by medium and paper, whoever the ticket is for. */
 function tableModeOf({ context, template }: SalesOrderDraft): SalesTableMode | undefined {
   if (context.medium === 'share') return 'share';
   if (context.medium === 'print-dm') return 'dot-matrix';

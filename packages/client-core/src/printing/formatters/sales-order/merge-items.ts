@@ -12,7 +12,7 @@ export function mergeSalesOrderItemsBySpec(items: readonly SalesOrderPrintItem[]
   return Array.from(Map.groupBy(items, mergeKey).values(), mergeGroup);
 }
 
-/** All that a merged line takes from its first one. */
+/** Two lines can be merged when they agree in all of these fields. */
 function mergeKey(item: SalesOrderPrintItem): string {
   return JSON.stringify([
     item.productBusinessId,
@@ -43,7 +43,7 @@ function mergeGroup(group: readonly SalesOrderPrintItem[]): SalesOrderPrintItem 
   };
 }
 
-/** In packs if that is how the line reads; pieces are named where the line counts packs and they don't. */
+/** Counts packs when all quantities are whole packs. Otherwise a line that counts packs names the pieces. */
 function specQuantityFormat(
   { isPackPrice, packRatio, baseUnitName, usualUnitName = UNNAMED_PIECE_UNIT }: SalesOrderPrintItem,
   total: number,

@@ -13,14 +13,14 @@ export interface SalesOrderPrintOptions extends DocumentPrintOptions {
   readonly documentKind?: 'preorder' | undefined;
   readonly items: readonly SalesOrderPrintItem[];
   readonly subtotal: number;
-  /** With what points paid for. */
+  /** The discount, with what points paid for. */
   readonly discount: number;
   readonly pointsDiscountAmount?: number | undefined;
   readonly pointsUsed?: number | undefined;
   readonly total: number;
   readonly paidAmount: number;
   readonly changeDue?: number | undefined;
-  /** What this sale leaves unpaid. */
+  /** The amount that this sale leaves unpaid. */
   readonly debtAmount?: number | undefined;
   readonly paymentMethod?: string | undefined;
   readonly showStoredValue?: boolean | undefined;

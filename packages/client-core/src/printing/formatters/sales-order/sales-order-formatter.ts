@@ -92,7 +92,7 @@ function appendCustomerLines(draft: SalesOrderDraft): void {
   }
 }
 
-/** A preorder has room for one, even if it is written by hand. */
+/** A preorder always has room for a remark, so that it can be written by hand. */
 function appendSalesRemark(draft: SalesOrderDraft): void {
   const { page, options } = draft;
   const remark = options.remark?.trim() ?? '';

@@ -21,7 +21,7 @@ export function appendDiscounts({ page, options }: SalesOrderDraft): void {
   page.deduction(points > 0 ? `积分抵扣 (${points}分):` : '积分抵扣:', pointsDiscount);
 }
 
-/** What was taken at the counter. Stored value has rows of its own. */
+/** Prints the money that was taken at the counter. Stored value has rows of its own. */
 export function appendPaidAmount({ page, options, template }: SalesOrderDraft): void {
   const { paymentMethod, total, paidAmount, documentKind, changeDue = 0 } = options;
   if (template.summary?.showPaymentDetail === false || paymentMethod === 'balance') return;
