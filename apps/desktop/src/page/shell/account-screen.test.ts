@@ -35,10 +35,13 @@ it('sends a code to the right number at once after a wrong one', async () => {
   await page.keyboard.type('13800138001');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '60 秒后重发' }).waitFor();
+  await page.keyboard.type('1234');
   await page.getByLabel('手机号').fill('13800138000');
-  await page.getByRole('button', { name: '获取验证码' }).click();
+  // The code of the wrong number is gone, so that the key asks for the next one.
+  await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '60 秒后重发' }).waitFor();
   expect(await screens.calls('sendCode')).toEqual([['13800138001'], ['13800138000']]);
+  expect(await screens.calls('login')).toEqual([]);
 });
 
 it('says where the work is when the program has a fault, and begins anew', async () => {

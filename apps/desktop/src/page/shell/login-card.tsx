@@ -83,7 +83,12 @@ export function LoginCard({
           // biome-ignore lint/a11y/noAutofocus: the card is all that the page is for.
           autoFocus
           value={phone}
-          onChange={(event) => setPhone(digitsOf(event.target.value, PHONE_DIGITS))}
+          onChange={(event) => {
+            const digits = digitsOf(event.target.value, PHONE_DIGITS);
+            // A code belongs to the number that it was sent to.
+            if (digits !== phone) setCode('');
+            setPhone(digits);
+          }}
           onKeyDown={sendCodeOnEnter}
         />
       </Field>
