@@ -59,6 +59,8 @@ export interface TillState {
   readonly pendingPurchases: number;
   readonly pendingInventory: number;
   readonly pendingFinance: number;
+  /** Of all that, what a shopkeeper counts: a sale is one, with its money and all its versions. */
+  readonly pendingDocuments: number;
   readonly attempt: SaleAttempt | null;
   readonly attemptSynced: boolean;
   readonly attemptCancelled: boolean;

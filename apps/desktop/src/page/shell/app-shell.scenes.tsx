@@ -22,7 +22,7 @@ const SESSION: SessionSnapshot = {
   needsPasswordSetup: false,
 };
 
-const TILL = { ...TILL_STATE, pendingSales: 3 };
+const TILL = { ...TILL_STATE, pendingDocuments: 3 };
 
 const answers: Answers = {
   currentSession: async () => SESSION,

@@ -1,7 +1,7 @@
 import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from 'react';
 import { account } from '../account.ts';
 import { Button, formatDesktopFriendlyError, Pill } from '../controls/index.ts';
-import { countPending, type Till, useDelayed, usePassing, useStore } from '../state/index.ts';
+import { namePending, type Till, useDelayed, usePassing, useStore } from '../state/index.ts';
 import styles from './app-shell.module.css';
 import { useOnline } from './use-online.ts';
 
@@ -20,9 +20,9 @@ const UPLOADS_BY_ITSELF_MS = 30_000;
 /** How much the server doesn't have yet, and a way to send it that has its place before it is needed. */
 export function PendingUploads({ till, busy, refresh, setMessage, onWaiting }: PendingUploadsProps) {
   const isOnline = useOnline();
-  const pending = useStore(till, countPending);
+  const pending = useStore(till, namePending);
   const isFresh = useStore(till, (state) => state.isFresh);
-  const isWaiting = pending > 0;
+  const isWaiting = pending !== '';
   const isStuck = useDelayed(isWaiting, UPLOADS_BY_ITSELF_MS) || (isWaiting && isOnline === false);
   const [isRunning, setIsRunning] = useState(false);
   const [done, setDone] = useState('');
@@ -54,7 +54,7 @@ export function PendingUploads({ till, busy, refresh, setMessage, onWaiting }: P
   return (
     <>
       <Pill icon="sync" tone={isWaiting ? 'pending' : undefined}>
-        {isWaiting ? `待同步 ${pending} 笔` : settled}
+        {pending || settled}
       </Pill>
       <span className={styles.upload}>
         {done && <Pill role="status">{done}</Pill>}

@@ -16,10 +16,12 @@ export function oncePerTill<Value, Options>(
   };
 }
 
-/** The records of this device that the server doesn't have yet. */
-export function countPending(till: TillState): number {
+/** What of this device the server doesn't have yet, in a shopkeeper's words. Empty: it has everything. */
+export function namePending(till: TillState): string {
   const { pendingSales, pendingMasterData, pendingPurchases, pendingInventory, pendingFinance } = till;
-  return pendingSales + pendingMasterData + pendingPurchases + pendingInventory + pendingFinance;
+  if (till.pendingDocuments > 0) return `待同步 ${till.pendingDocuments} 笔`;
+  const rows = pendingSales + pendingMasterData + pendingPurchases + pendingInventory + pendingFinance;
+  return rows > 0 ? '有改动待同步' : '';
 }
 
 let defaultUnit: string | undefined;

@@ -9,6 +9,7 @@ export const TILL_STATE: TillState = {
   pendingPurchases: 0,
   pendingInventory: 0,
   pendingFinance: 0,
+  pendingDocuments: 0,
   attempt: null,
   isFresh: true,
   attemptSynced: false,

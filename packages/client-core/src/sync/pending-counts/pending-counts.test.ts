@@ -12,6 +12,7 @@ const NOTHING = {
   pendingPurchases: 0,
   pendingInventory: 0,
   pendingFinance: 0,
+  pendingDocuments: 0,
 };
 
 describe('what waits to be pushed', () => {
@@ -34,10 +35,11 @@ describe('what waits to be pushed', () => {
       pendingSales: 1,
       pendingMasterData: 2,
       pendingFinance: 1,
+      pendingDocuments: 1,
     });
     const elsewhere = { tenantId: TENANT, shopId: OTHER_SHOP };
     expect(countPendingChanges(database, elsewhere)).toEqual({ ...NOTHING, pendingMasterData: 2 });
-    expect(() => assertNoPendingChanges(database)).toThrow('未上传');
+    expect(() => assertNoPendingChanges(database)).toThrow('还有 1 笔单据未上传');
   });
 
   it('is found without a walk through what is synchronised', () => {

@@ -1,4 +1,5 @@
 import { type Database, quoteIdentifier } from '@marwinto/object-store';
+import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import { ValidationError } from '../../database/index.ts';
 
 export interface PendingCounts {
@@ -7,12 +8,27 @@ export interface PendingCounts {
   readonly pendingPurchases: number;
   readonly pendingInventory: number;
   readonly pendingFinance: number;
+  /** What a shopkeeper counts: a sale is one, with its money and all its versions. */
+  readonly pendingDocuments: number;
 }
 
 export interface PendingScope {
   readonly tenantId: string;
   readonly shopId: string;
 }
+
+/** The rows that stand for a document. Money counts where it was entered by itself. */
+const DOCUMENTS: Readonly<Record<string, string>> = {
+  sales_orders: '',
+  sales_exchanges: '',
+  purchase_orders: '',
+  purchase_returns: '',
+  inventory_checks: '',
+  inventory_transfers: '',
+  receipts: ` and reference_type = '${REFERENCE_TYPES.MANUAL_RECEIPT}'`,
+  payments: ` and reference_type = '${REFERENCE_TYPES.MANUAL_PAYMENT}'`,
+  expenses: ' and amount > 0',
+};
 
 /** How many rows of the shop the server doesn't have yet. Master data belong to all shops of the tenant. */
 export function countPendingChanges(database: Database, { tenantId, shopId }: PendingScope): PendingCounts {
@@ -26,7 +42,18 @@ export function countPendingChanges(database: Database, { tenantId, shopId }: Pe
     pendingPurchases: ofShop('purchase_orders', 'purchase_returns'),
     pendingInventory: ofShop('inventory_checks', 'inventory_transfers'),
     pendingFinance: ofShop('receipts', 'payments', 'expenses', 'settlement_allocations'),
+    pendingDocuments: countPendingDocuments(database, shopId),
   };
+}
+
+function countPendingDocuments({ storage }: Database, shopId?: string): number {
+  const ofShop = shopId === undefined ? '' : ' and +shop_id = ?';
+  const params = shopId === undefined ? [] : [shopId];
+  const counts = Object.entries(DOCUMENTS).map(([table, isDocument]) => {
+    const sql = `select count(distinct bill_no) as documents from ${table} where _status <> 'synced'${ofShop}${isDocument}`;
+    return storage.first<{ documents: number }>(sql, params)?.documents ?? 0;
+  });
+  return counts.reduce((sum, count) => sum + count, 0);
 }
 
 /** Rows marked as deleted count too: the server still has them. */
@@ -45,9 +72,12 @@ export function countUnsynced(
 }
 
 /** Throws while anything in the database waits to be pushed, whoever wrote it. */
-export function assertNoPendingChanges({ storage, collections }: Database): void {
+export function assertNoPendingChanges(database: Database): void {
+  const { storage, collections } = database;
   for (const table of collections.keys()) {
     const sql = `select 1 from ${quoteIdentifier(table)} where _status <> 'synced' limit 1`;
-    if (storage.first(sql)) throw new ValidationError('本机还有未上传的数据，请先完成同步');
+    if (!storage.first(sql)) continue;
+    const documents = countPendingDocuments(database);
+    throw new ValidationError(documents > 0 ? `还有 ${documents} 笔单据未上传` : '还有改动未上传');
   }
 }
