@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
-import { type OpenBusiness, openBusiness } from './open-business.ts';
+import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
 import { PATIENCE_MS, User } from './user.ts';
 
@@ -175,18 +175,44 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await page.getByText('老板 · 二店').waitFor();
   });
 
-  it('moves the cashier, and lets her go: her till says why it has closed', async () => {
+  it('lets the cashier go, takes her back and moves her: all that she has sold offline is in the books', async () => {
     const { staff, shops } = await owner.ask('readOrgAdmin');
-    const hired = staff.find(({ name }) => name === '小李');
-    const { id = '', shops: [{ role } = { role: { id: '' } }] = [] } = hired ?? {};
-    const shopId = shops.find(({ name }) => name === '二店')?.id ?? '';
-    await owner.ask('updateStaffShopRoles', {
-      id,
-      shopRoles: [{ shopId, roleId: role.id, isDefault: true }],
+    const { id = '', shops: [post] = [] } = staff.find(({ name }) => name === '小李') ?? {};
+    const { id: roleId = '' } = post?.role ?? {};
+    const permissions = ['goods.product.view', 'sales.view', 'sales.create'];
+    await owner.ask('updateOrgRole', { id: roleId, name: '收银员', description: '', permissions });
+    await expect
+      .poll(async () => (await cashier.ask('currentSession'))?.permissions)
+      .toContain('sales.create');
+    const boss = await business.server.signInElsewhere(OWNER);
+    const countSales = async () => (await boss.pull()).rows.sales_orders?.length ?? 0;
+    const sales = await countSales();
+    const command = boss.client.command.bind(boss.client);
+    const inShop = { shopId: boss.shopId };
+    const postIn = (shopId = '') => ({ shopRoles: [{ shopId, roleId, isDefault: true }] });
+    const sellOffline = async (meanwhile: () => Promise<unknown>) => {
+      await business.server.leave();
+      await cashier.openCounter();
+      await cashier.scan('W66');
+      await cashier.checkOut();
+      await till.page.getByText('待同步 1 笔').waitFor();
+      await meanwhile();
+      await business.server.comeBack();
+    };
+
+    await sellOffline(async () => {
+      await command('org.deleteStaff', { id }, inShop);
+      await command('org.addStaff', { phone: CASHIER, name: '小李', ...postIn(post?.id) }, inShop);
     });
+    await cashier.signIn(CASHIER, business.server);
+    await expect.poll(countSales).toBe(sales + 1);
+
+    const branch = shops.find(({ name }) => name === '二店')?.id;
+    await sellOffline(() => command('org.updateStaffShopRoles', { id, ...postIn(branch) }, inShop));
     await till.page.getByRole('heading', { name: '当前门店无开单权限' }).waitFor();
     await till.page.getByRole('button', { name: '二店' }).click();
     await till.page.getByText('小李 · 二店').waitFor();
+    expect(await countSales()).toBe(sales + 2);
     await owner.ask('deleteStaffMember', id);
     await till.page.getByRole('alert').getByText('您的账号已被移出店铺，请联系店主').waitFor();
   });

@@ -349,7 +349,7 @@ it('finds business and logins again after a restart', async () => {
   const directory = mkdtempSync(join(tmpdir(), 'server-'));
   const first = await openServer({ directory });
   const till = await first.signIn();
-  const before = await till.pull();
+  const { rows, last } = await till.pull();
   await first.close();
 
   const neighbour = await open();
@@ -361,7 +361,9 @@ it('finds business and logins again after a restart', async () => {
   expect(address).toBe(till.address);
   await expect(openServer({ directory })).rejects.toThrow('另一个本机服务');
   // The connection of before may only now be found closed.
-  await vi.waitFor(async () => expect(await till.pull()).toEqual(before));
+  await vi.waitFor(async () =>
+    expect(await till.pull()).toMatchObject({ rows, last: { timestamp: last.timestamp } }),
+  );
   await server?.close();
   server = undefined;
   rmSync(directory, { recursive: true });

@@ -1,14 +1,17 @@
 import type { Backend } from '../backend.ts';
+import { changeRights } from '../organisation/past-rights.ts';
 import { type Account, findAccount } from './access.ts';
 
 export type NewAccount = Pick<Account, 'userId' | 'tenantId' | 'phone' | 'isOwner'> & {
   readonly password?: string | undefined;
 };
 
+/** Also for a former member, who comes back with the old password. */
 export function openAccount({ database }: Pick<Backend, 'database'>, account: NewAccount): void {
   const { userId, tenantId, phone, isOwner, password } = account;
   database.run(
-    'insert into accounts (user_id, tenant_id, phone, password, is_owner) values (?, ?, ?, ?, ?)',
+    `insert into accounts (user_id, tenant_id, phone, password, is_owner) values (?, ?, ?, ?, ?)
+     on conflict (user_id) do update set phone = excluded.phone`,
     userId,
     tenantId,
     phone,
@@ -21,15 +24,29 @@ export function hasColleagues({ rows }: Pick<Backend, 'rows'>, { tenantId, userI
   return rows.selectLive('users', tenantId).some(({ id }) => id !== userId);
 }
 
-/** Takes the user out of the business. The number is free again: whoever comes back does so as somebody new. */
-export function dismissUser({ rows, database }: Backend, { tenantId, userId }: Account): void {
-  for (const assignment of rows.selectLive('user_shops', tenantId, { user_id: userId })) {
-    rows.change('user_shops', assignment, { isDeleted: true });
-  }
-  const user = rows.get('users', tenantId, userId);
-  if (user) rows.change('users', user, { isDeleted: true });
+/** Takes the user out of the business. The number is free for other businesses, and known to this one. */
+export function dismissUser(backend: Backend, { tenantId, userId, phone }: Account): void {
+  const { rows, database } = backend;
+  changeRights(backend, tenantId, () => {
+    for (const assignment of rows.selectLive('user_shops', tenantId, { user_id: userId })) {
+      rows.change('user_shops', assignment, { isDeleted: true });
+    }
+    const user = rows.get('users', tenantId, userId);
+    if (user) rows.change('users', user, { isDeleted: true });
+  });
   // The account stays, so that its tokens can be told why they no longer count.
-  database.run('update accounts set phone = ? where user_id = ?', `-${userId}`, userId);
+  const kept = formerPhone(tenantId, phone);
+  database.run('update accounts set phone = user_id where phone = ?', kept);
+  database.run('update accounts set phone = ? where user_id = ?', kept, userId);
+}
+
+/** The user who last left the business with this number: what waits on his computer is in his name. */
+export function findFormerMember(backend: Backend, tenantId: string, phone: string): Account | undefined {
+  return findAccount(backend, 'phone', formerPhone(tenantId, phone));
+}
+
+function formerPhone(tenantId: string, phone: string): string {
+  return `${tenantId} ${phone}`;
 }
 
 /** Leaves the old business, where nobody else is, for another one. */

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { Backend } from '../backend.ts';
-import { refusalOf } from '../http/refusal.ts';
+import { type Refusal, refusalOf } from '../http/refusal.ts';
 import { findAccount, type SignedInUser } from './access.ts';
 
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -29,6 +29,16 @@ export class Sessions {
 
   /** The user of a token; throws the refusal that tells the client what to do. */
   identify(token: string | undefined): SignedInUser {
+    const { user, lockedOut } = this.recognise(token);
+    if (lockedOut) throw lockedOut;
+    return user;
+  }
+
+  /** Also somebody who has been locked out since he signed in, with the refusal that he is to get. */
+  recognise(token: string | undefined): {
+    readonly user: SignedInUser;
+    readonly lockedOut?: Refusal | undefined;
+  } {
     const { database, rows, now } = this.backend;
     const digest = digestOf(token ?? '');
     const session = database.get('select user_id, expires_at from sessions where digest = ?', digest);
@@ -37,9 +47,11 @@ export class Sessions {
 
     const account = findAccount(this.backend, 'user_id', String(session.user_id));
     const user = account && rows.get('users', account.tenantId, account.userId);
-    if (!account || !user || user.isDeleted) throw refusalOf(403, 'AUTH_USER_DELETED');
-    if (user.status !== 'active') throw refusalOf(403, 'AUTH_USER_DISABLED');
-    return { ...account, name: String(user.name), session: digest };
+    if (!account || !user) throw refusalOf(403, 'AUTH_USER_DELETED');
+    const signedIn = { ...account, name: String(user.name), session: digest };
+    if (user.isDeleted) return { user: signedIn, lockedOut: refusalOf(403, 'AUTH_USER_DELETED') };
+    if (user.status === 'active') return { user: signedIn };
+    return { user: signedIn, lockedOut: refusalOf(403, 'AUTH_USER_DISABLED') };
   }
 
   end({ session }: Pick<SignedInUser, 'session'>): void {

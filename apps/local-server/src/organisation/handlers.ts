@@ -9,7 +9,7 @@ import {
   removeInvitation,
   saveInvitation,
 } from '../accounts/invitations.ts';
-import { dismissUser, openAccount } from '../accounts/members.ts';
+import { dismissUser, findFormerMember, openAccount } from '../accounts/members.ts';
 import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend } from '../backend.ts';
 import type { Call, Handlers } from '../http/call.ts';
@@ -112,9 +112,10 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
         });
         return { kind: 'invited', invitationId: id, inviteePhone: phone };
       }
-      const newUserId = random.id();
+      const newUserId = findFormerMember(backend, tenantId, phone)?.userId ?? random.id();
       const user = rows.put('users', { id: newUserId, tenantId, name, status: 'active', isDeleted: false });
       openAccount(backend, { userId: newUserId, tenantId, phone, isOwner: false });
+      sessions.endAllOf(newUserId);
       const userShops = assignShops(backend, {
         tenantId,
         userId: newUserId,
@@ -132,7 +133,9 @@ export function organisationHandlers(backend: Backend, sessions: Sessions) {
       if (status === 'active' && row.status !== 'active') sessions.endAllOf(id);
       if (status === 'disabled') sessions.tellListeners();
       const changes = { ...(name && { name }), ...(status && { status }) };
-      return describeStaff(call, rows.change('users', row, changes));
+      return changeRights(backend, call.user.tenantId, () =>
+        describeStaff(call, rows.change('users', row, changes)),
+      );
     },
     'org.deleteStaff': ({ id }, call) => {
       const { account } = colleague(call, id);

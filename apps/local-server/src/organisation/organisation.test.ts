@@ -9,6 +9,7 @@ import type { Till } from '../testing/till.ts';
 
 const CASHIER = '13922222222';
 const MANAGER = '13933333333';
+const DAY_MS = 24 * 60 * 60 * 1000;
 const MANAGER_RIGHTS = [
   'sales.create',
   'settings.merchant.edit',
@@ -21,9 +22,11 @@ const MANAGER_RIGHTS = [
 let server: OpenServer;
 let owner: Till;
 let roles: readonly SystemRoleDto[];
+let daysLater: number;
 
 beforeEach(async () => {
-  server = await openServer();
+  daysLater = 0;
+  server = await openServer({ now: () => Date.now() + daysLater * DAY_MS });
   owner = await server.signIn();
   roles = (await owner.client.query('org.listRoles', {}, inShop(owner))) as SystemRoleDto[];
 });
@@ -47,6 +50,11 @@ async function createRole(permissions: readonly string[], by = owner): Promise<s
 async function openBranch(by: Till): Promise<string> {
   const shop = await by.client.command('org.createShop', { name: '二店' }, once(by));
   return (shop as { readonly id: string }).id;
+}
+
+function assignShop(id: string, shopId: string, role: string): Promise<unknown> {
+  const shopRoles = [{ shopId, roleId: role }];
+  return owner.client.command('org.updateStaffShopRoles', { id, shopRoles }, inShop(owner));
 }
 
 const shopsOf = async ({ client }: Till) => {
@@ -206,4 +214,44 @@ it('takes such a sale with the customers and the goods that were new to it, and 
     customers: { created: [customer], updated: [broughtBack], deleted: [] },
   };
   expect(await cashier.push(push)).toEqual({ success: true, idempotentReplays: [] });
+});
+
+it.each<[string, (id: string, role: string) => Promise<unknown>]>([
+  ['was moved', async (id, role) => assignShop(id, await openBranch(owner), role)],
+  ['was dismissed', (id) => owner.client.command('org.deleteStaff', { id }, inShop(owner))],
+  [
+    'was locked out',
+    (id) => owner.client.command('org.updateStaff', { id, status: 'disabled' }, inShop(owner)),
+  ],
+])('takes for a week what a cashier sold before she %s, and gives her nothing for it', async (_, lose) => {
+  const selling = await createRole(['sales.create', 'customer.view']);
+  const cashier = await hire(CASHIER, selling);
+  const shop = new Desk(owner);
+  const customer = shop.customer('王芳', '13900000001');
+  const { goods, changes } = shop.product('A100');
+  await owner.push({ ...created({ customers: [customer] }), ...changes });
+  const desk = new Desk(cashier);
+  const sell = () => changesOf(desk.sell(customer, goods, { paidAmount: 20 }));
+  const [before, late] = [sell(), sell()];
+  await lose(cashier.userId, selling);
+  await sleep(2); // The next sale is of another millisecond.
+
+  expect(await cashier.push(before)).toMatchObject({ success: true });
+  expect(await cashier.push(sell())).toMatchObject({ conflicts: [{ code: 'PERMISSION_DENIED' }] });
+  await expect(cashier.pull()).rejects.toMatchObject({ status: 403 });
+  daysLater = 8;
+  await expect(cashier.push(late)).rejects.toMatchObject({ status: 403 });
+});
+
+it('knows a dismissed cashier again who is hired anew, by the rights that she is given now', async () => {
+  const former = await hire(CASHIER, roleId('店员'));
+  await owner.client.command('org.deleteStaff', { id: former.userId }, inShop(owner));
+  const cashier = await hire(CASHIER, await createRole(['sales.view']));
+  expect(cashier.userId).toBe(former.userId);
+  expect(await shopsOf(cashier)).toEqual(['总店 店长']);
+  // The login of then stays ended.
+  await expect(former.client.bootstrap({ forceRefresh: true })).rejects.toMatchObject({ status: 401 });
+  // Whoever goes again can come again.
+  await owner.client.command('org.deleteStaff', { id: former.userId }, inShop(owner));
+  expect((await hire(CASHIER, roleId('店员'))).userId).toBe(former.userId);
 });

@@ -18,9 +18,7 @@ export function changeRights<Result>(backend: Backend, tenantId: string, change:
   const result = change();
   const after = readRights(backend, tenantId);
   for (const [key, { userId, shopId, permissions }] of before) {
-    const left = after.get(key)?.permissions;
-    // Nobody gets back into a shop that he has lost.
-    if (!left || permissionsDominate(left, permissions)) continue;
+    if (permissionsDominate(after.get(key)?.permissions ?? [], permissions)) continue;
     database.run(
       'insert into past_rights (user_id, shop_id, permissions, until) values (?, ?, ?, ?)',
       userId,
@@ -47,7 +45,8 @@ export function listPastRights(
 
 function readRights(backend: Backend, tenantId: string) {
   const staff = backend.rows.selectLive('users', tenantId);
-  const rights = staff.flatMap(({ id }) => {
+  const rights = staff.flatMap(({ id, status }) => {
+    if (status !== 'active') return [];
     const userId = String(id);
     return listShops(backend, { userId, tenantId }).map(({ id: shopId, role: { permissions } }) => {
       return [`${userId} ${shopId}`, { userId, shopId, permissions }] as const;

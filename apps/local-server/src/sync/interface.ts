@@ -1,31 +1,34 @@
-import type { AppVersionConfig, AuthShopDto } from '@marwinto/shared/server-api';
+import type { AppVersionConfig } from '@marwinto/shared/server-api';
 import { buildPermissionsByShopFromAuthShops } from '@marwinto/shared/stock';
 import {
   API_ENDPOINTS,
   parseSyncConflictArchiveRequest,
   parseSyncPullRequest,
+  type SyncConflict,
   type SyncPushRequest,
   syncPushFieldsSchema,
 } from '@marwinto/shared/sync';
 import { isSyncManifestTable } from '@marwinto/shared/tables';
 import type { z } from 'zod';
-import { listShops, permissionsIn, type SignedInUser } from '../accounts/access.ts';
+import { listShops, permissionsIn } from '../accounts/access.ts';
 import type { Sessions } from '../accounts/sessions.ts';
 import type { Backend } from '../backend.ts';
 import { type Answer, type HttpRequest, json } from '../http/exchange.ts';
 import type { Fault } from '../http/faults.ts';
-import { requireShop, requireVersion } from '../http/identification.ts';
+import { findShop, requireShop, requireVersion } from '../http/identification.ts';
 import { Refusal } from '../http/refusal.ts';
 import { listPastRights } from '../organisation/past-rights.ts';
+import type { PushScope } from '../push/batch.ts';
 import { push } from '../push/push.ts';
 import { refuseOneRow } from '../push/trial-refusal.ts';
 import { keepArchive } from './archives.ts';
 import { pullPage, rejectedCursor } from './pull.ts';
 
 interface Caller {
-  readonly user: SignedInUser;
-  readonly shop: AuthShopDto;
+  readonly scope: PushScope;
   readonly deviceId: string | undefined;
+  /** The shop, or the business, is closed to the user by now. */
+  readonly hasLeft?: true;
 }
 
 /** The three endpoints of synchronisation. They speak bare JSON, and refuse with a code and a message. */
@@ -49,15 +52,34 @@ export class SyncInterface {
   async answer(request: HttpRequest, fault?: Fault): Promise<Answer> {
     try {
       requireVersion(request, this.versions);
-      const user = this.sessions.identify(request.token);
-      const shop = requireShop(this.backend, user, request);
-      const caller = { user, shop, deviceId: request.header('x-device-id') };
-      return await this.serve(request, caller, fault);
+      return await this.serve(request, this.identify(request), fault);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const { status, code, message, details } = error;
       return json(status, { code, message, ...(details !== undefined && { data: details }) });
     }
+  }
+
+  /** Whoever has lost the shop still hands in what he had done before, and gets nothing. */
+  private identify(request: HttpRequest): Caller {
+    const { backend, sessions } = this;
+    const deviceId = request.header('x-device-id');
+    const { user, lockedOut } = sessions.recognise(request.token);
+    const { tenantId, userId } = user;
+    const shopId = request.header('x-shop-id') ?? '';
+    const pastRights = listPastRights(backend, userId, shopId);
+    const mayHandIn = request.url.pathname === API_ENDPOINTS.SYNC.PUSH && pastRights.length > 0;
+    if (mayHandIn && (lockedOut || !findShop(backend, user, request))) {
+      const scope = { tenantId, userId, shopId, permissions: [], pastRights, permissionsByShop: {} };
+      return { scope, deviceId, hasLeft: true };
+    }
+    if (lockedOut) throw lockedOut;
+    const permissions = permissionsIn(user, requireShop(backend, user, request));
+    const permissionsByShop = buildPermissionsByShopFromAuthShops({
+      shops: listShops(backend, user),
+      isSuperAdmin: user.isOwner,
+    });
+    return { scope: { tenantId, userId, shopId, permissions, pastRights, permissionsByShop }, deviceId };
   }
 
   private async serve(request: HttpRequest, caller: Caller, fault: Fault | undefined): Promise<Answer> {
@@ -75,45 +97,42 @@ export class SyncInterface {
     }
   }
 
-  private pull(body: unknown, { user }: Caller, fault: Fault | undefined): Answer {
+  private pull(body: unknown, { scope }: Caller, fault: Fault | undefined): Answer {
     const pull = checked(() => parseSyncPullRequest(body));
     if (fault?.kind === 'forget-cursor') {
       const code = 'CATALOG_CURSOR_EXPIRED';
       throw fault.of === 'page' ? rejectedCursor() : new Refusal(410, code, code);
     }
-    const page = pullPage(this.backend, user.tenantId, pull, this.pageSize);
+    const page = pullPage(this.backend, scope.tenantId, pull, this.pageSize);
     return { status: 200, headers: { 'content-type': 'application/json; charset=utf-8' }, body: page };
   }
 
-  private push(body: unknown, { user, shop, deviceId }: Caller, fault: Fault | undefined): Answer {
+  private push(body: unknown, { scope, deviceId, hasLeft }: Caller, fault: Fault | undefined): Answer {
     const { changes } = checked(() => syncPushFieldsSchema.parse(body));
     refuseUnknownTables(changes);
-    const { tenantId, userId } = user;
+    const { tenantId, userId } = scope;
     const refusal =
       fault?.kind === 'refuse-row' ? refuseOneRow(this.backend, tenantId, changes, fault) : undefined;
     if (refusal) return json(200, refusal);
-    const scope = {
-      tenantId,
-      userId,
-      shopId: shop.id,
-      permissions: permissionsIn(user, shop),
-      pastRights: listPastRights(this.backend, userId, shop.id),
-      permissionsByShop: buildPermissionsByShopFromAuthShops({
-        shops: listShops(this.backend, user),
-        isSuperAdmin: user.isOwner,
-      }),
-    };
-    return json(200, push(this.backend, scope, { changes }, { tenantId, userId, deviceId }));
+    const answer = push(this.backend, scope, { changes }, { tenantId, userId, deviceId });
+    return json(200, hasLeft ? { ...answer, conflicts: answer.conflicts?.map(withoutServerData) } : answer);
   }
 
-  private archive(body: unknown, { user, shop }: Caller): Answer {
+  private archive(body: unknown, { scope }: Caller): Answer {
     const request = checked(() => parseSyncConflictArchiveRequest(body));
-    const owner = { tenantId: user.tenantId, userId: user.userId, shopId: shop.id };
     return json(
       200,
-      this.backend.write(undefined, () => keepArchive(this.backend, owner, request)),
+      this.backend.write(undefined, () => keepArchive(this.backend, scope, request)),
     );
   }
+}
+
+/** Only which row is refused, and why. */
+function withoutServerData(conflict: SyncConflict): SyncConflict {
+  const { table } = conflict;
+  const { code = 'PERMISSION_DENIED', message } = conflict.type === 'rejected_mutation' ? conflict : {};
+  const recordId = 'recordId' in conflict ? conflict.recordId : conflict.localId;
+  return { type: 'rejected_mutation', table, recordId, operation: 'create', code, message };
 }
 
 function checked<Request>(parse: () => Request): Request {

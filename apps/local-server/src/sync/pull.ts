@@ -66,6 +66,7 @@ export function pullPage(
 
   const end = {
     timestamp: pull.until,
+    serverTime: backend.now(),
     page: { nextCursor: next ? pull.cursorOf(next) : null },
     ...(!next && readRetail(backend, tenantId)),
   };

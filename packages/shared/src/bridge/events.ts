@@ -19,6 +19,8 @@ export interface AccountEvents {
   'settings-updated': BusinessSettings;
   /** Why the login has ended without the user; "session-changed" follows. */
   'session-ended': string;
+  /** What the ended login had left on this computer has reached the server after all. */
+  'rest-uploaded': undefined;
   /** Null: nobody is signed in any more. */
   'session-changed': SessionSnapshot | null;
   /** A piece of an answer, as soon as it arrives. */

@@ -33,6 +33,8 @@ export const syncPullResponseSchema = z.object({
   changes: changesSchema,
   /** The server's time of the pull: the next one starts there. */
   timestamp: z.number(),
+  /** What its clock says now. Older servers don't tell. */
+  serverTime: z.number().optional(),
   page: z.object({ nextCursor: z.string().nullish() }).nullish(),
   retailSettlement: retailSettlementSettingsDtoSchema.optional(),
   retailPoints: syncRecordSchema.optional(),

@@ -41,17 +41,23 @@ function Account() {
   useEffect(() => onAccountEvent('server-trouble', setTrouble), []);
 
   const isWaiting = useRef(false);
+  /** Whether bills of the login that has ended are still on this computer. */
+  const [isLeftBehind, setIsLeftBehind] = useState(false);
   const noteWaiting = useCallback((isNow: boolean) => {
     isWaiting.current = isNow;
   }, []);
 
-  useEffect(
-    () =>
-      onAccountEvent('session-ended', (reason) =>
-        setNotice(isWaiting.current ? `${reason}。${LEFT_BEHIND}` : reason),
-      ),
-    [],
-  );
+  useEffect(() => {
+    const stop = onAccountEvent('session-ended', (reason) => {
+      setNotice(reason);
+      setIsLeftBehind(isWaiting.current);
+    });
+    const stopLeft = onAccountEvent('rest-uploaded', () => setIsLeftBehind(false));
+    return () => {
+      stop();
+      stopLeft();
+    };
+  }, []);
 
   useEffect(() => {
     const stop = onAccountEvent('session-changed', setSession);
@@ -84,7 +90,10 @@ function Account() {
   }
 
   if (session === undefined) return <Starting trouble={trouble} />;
-  if (!session) return <Login reason={notice} trouble={trouble} onLogin={(entered) => update(entered)} />;
+  if (!session) {
+    const reason = notice && isLeftBehind ? `${notice}。${LEFT_BEHIND}` : notice;
+    return <Login reason={reason} trouble={trouble} onLogin={(entered) => update(entered)} />;
+  }
   if (session.needsPasswordSetup) {
     return (
       <LoginLayout>
@@ -138,7 +147,8 @@ interface LoginProps {
 
 function Login({ reason = '', trouble, onLogin }: LoginProps) {
   const [waitingFor, setWaitingFor] = useState<LoginCardProps['waitingFor']>();
-  const [error, setError] = useState(reason);
+  /** Takes the place of the reason. */
+  const [error, setError] = useState<string>();
   const [codeSentTo, setCodeSentTo] = useState<string>();
   const [resendIn, startCountdown] = useCountdown();
 
@@ -171,7 +181,7 @@ function Login({ reason = '', trouble, onLogin }: LoginProps) {
     <LoginLayout>
       <LoginCard
         waitingFor={waitingFor}
-        error={trouble || error}
+        error={trouble || (error ?? reason)}
         codeSentTo={codeSentTo}
         resendIn={resendIn}
         onSendCode={sendCode}

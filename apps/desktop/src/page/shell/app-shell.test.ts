@@ -53,14 +53,12 @@ it('calls what was booked today yesterday’s once the night has begun, though n
 });
 
 it('says that all is synchronised only once it is, and lets the user upload what the server lacks', async () => {
-  const nothing = { pendingSales: 0, pendingMasterData: 0, pendingPurchases: 0, pendingInventory: 0 };
-  const settled = { ...TILL_STATE, ...nothing, pendingFinance: 0 };
   const page = await screens.show('首页', {
-    readTill: async () => ({ ...settled, isFresh: false }),
+    readTill: async () => ({ ...TILL_STATE, isFresh: false }),
     upload: async () => undefined,
   });
   await page.getByText('正在同步…').waitFor();
-  await screens.emit('till-updated', settled);
+  await screens.emit('till-updated', TILL_STATE);
   await page.getByText('已全部同步').waitFor();
   const readPlaces = async () => [
     await page.getByRole('main').boundingBox(),
@@ -68,7 +66,9 @@ it('says that all is synchronised only once it is, and lets the user upload what
   ];
   const places = await readPlaces();
   await screens.emit('connectivity-updated', false);
-  await screens.emit('till-updated', { ...settled, pendingSales: 2 });
+  await screens.emit('till-updated', { ...TILL_STATE, pendingMasterData: 4 });
+  await page.getByText('有改动待同步').waitFor();
+  await screens.emit('till-updated', { ...TILL_STATE, pendingMasterData: 4, pendingDocuments: 2 });
   await page.getByText('待同步 2 笔').waitFor();
   const upload = page.getByRole('button', { name: '补传待同步单据' });
   await upload.waitFor();
@@ -88,7 +88,7 @@ it('says nothing more of an upload once that is no longer true', async () => {
   await page.getByText('待同步 3 笔').waitFor();
   const upload = async (message: string) => {
     await screens.emit('connectivity-updated', false);
-    await screens.emit('till-updated', { ...TILL_STATE, pendingSales: 2 });
+    await screens.emit('till-updated', { ...TILL_STATE, pendingDocuments: 2 });
     await page.getByRole('button', { name: '补传待同步单据' }).click();
     await page.getByText(message).waitFor();
   };
@@ -101,7 +101,7 @@ it('says nothing more of an upload once that is no longer true', async () => {
   await screens.emit('till-updated', TILL_STATE);
   await page.getByText('已全部同步').waitFor();
   expect(await page.getByText('待同步单据已补传').count()).toBe(1);
-  await screens.emit('till-updated', { ...TILL_STATE, pendingSales: 1 });
+  await screens.emit('till-updated', { ...TILL_STATE, pendingDocuments: 1 });
   await expect.poll(() => page.getByText('待同步单据已补传').count()).toBe(0);
 });
 
@@ -115,20 +115,35 @@ it('returns to the login when the session ends elsewhere', async () => {
 it.each([
   [0, '登录已过期，请重新登录'],
   [2, '登录已过期，请重新登录。还有单据未上传，只有本人在本机重新登录该门店后才会补传'],
-])('says with %i bills on this computer why the session has ended: %s', async (pendingSales, reason) => {
+])('says with %i bills on this computer why the session has ended: %s', async (pendingDocuments, reason) => {
   const page = await screens.show('首页');
   await page.getByText('待同步 3 笔').waitFor();
-  await screens.emit('till-updated', { ...TILL_STATE, pendingSales });
-  await page.getByText(pendingSales ? '待同步 2 笔' : '已全部同步').waitFor();
+  await screens.emit('till-updated', { ...TILL_STATE, pendingDocuments });
+  await page.getByText(pendingDocuments ? '待同步 2 笔' : '已全部同步').waitFor();
   await screens.emit('session-ended', '登录已过期，请重新登录');
   await screens.emit('session-changed', null);
-  await page.getByRole('form', { name: '登录' }).getByText(reason, { exact: true }).waitFor();
+  const login = page.getByRole('form', { name: '登录' });
+  await login.getByText(reason, { exact: true }).waitFor();
+  // The server has taken them after all.
+  await screens.emit('rest-uploaded', undefined);
+  await login.getByText('登录已过期，请重新登录', { exact: true }).waitFor();
 });
 
 it('asks the server again for the rights that a cashier lacked', async () => {
   const page = await screens.show('无开单权限');
   await page.getByRole('button', { name: '重新检查' }).click();
   await expect.poll(() => screens.calls('readTill')).toHaveLength(1);
+});
+
+it('uploads what a cashier has sold in a shop that is closed to her, and says what stays', async () => {
+  const upload = Promise.withResolvers<never>();
+  const page = await screens.show('无开单权限', { assertNoPendingChanges: () => upload.promise });
+  await page.getByRole('button', { name: '正在上传…' }).waitFor();
+  upload.reject(new Error('还有 2 笔单据未上传'));
+  await page.getByText('还有 2 笔单据未上传，联网后会自动上传入账').waitFor();
+  await page.getByRole('button', { name: '意法二店' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
+  expect(await screens.calls('switchShop')).toEqual([]);
 });
 
 it('says what it waits for in a shop that this computer has no data of', async () => {

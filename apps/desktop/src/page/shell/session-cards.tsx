@@ -1,8 +1,10 @@
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, use, useCallback, useEffect, useState } from 'react';
 import { account } from '../account.ts';
-import { Button, Field, formatDesktopFriendlyError, Notice } from '../controls/index.ts';
+import { Button, ConfirmationContext, Field, formatDesktopFriendlyError, Notice } from '../controls/index.ts';
+import { mayLeaveShop } from '../workspaces/index.ts';
 import styles from './login.module.css';
+import { useOnline } from './use-online.ts';
 
 const SHORTEST_PASSWORD = 8;
 
@@ -68,27 +70,44 @@ export interface NoCatalogCardProps {
   readonly onLogout: () => void;
 }
 
+const HOW_IT_GETS_IN =
+  '联网后会自动上传入账。如果一直没有上传，请店主先恢复你在这家门店的权限，再点「重新检查」。';
+
 /** For a role that may not work in this shop: another shop, or another look once the owner has changed it. */
 export function NoCatalogCard({ session, onSession, onLogout }: NoCatalogCardProps) {
+  const confirm = use(ConfirmationContext);
+  const isOnline = useOnline();
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
+  /** What this computer still has of her work here. */
+  const [rest, setRest] = useState('');
 
-  /** The stored rights are old by now: only the work itself asks the server for them. */
-  async function checkAgain(): Promise<SessionSnapshot | null> {
-    await account.readTill();
-    return await account.currentSession();
-  }
-
-  async function run(work: () => Promise<SessionSnapshot | null>): Promise<void> {
+  const run = useCallback(async (work: () => Promise<void>): Promise<void> => {
     setIsBusy(true);
     setError('');
     try {
-      onSession(await work());
+      await work();
     } catch (cause) {
       setError(formatDesktopFriendlyError(cause, '操作失败，请稍后重试'));
     } finally {
       setIsBusy(false);
     }
+  }, []);
+
+  useEffect(() => {
+    if (isOnline !== null) void run(async () => setRest(await handIn()));
+  }, [isOnline, run]);
+
+  /** The stored rights are old by now: only the work itself asks the server for them. */
+  async function checkAgain(): Promise<void> {
+    setRest(await handIn());
+    await account.readTill();
+    onSession(await account.currentSession());
+  }
+
+  async function leaveFor(shopId: string): Promise<void> {
+    if (!(await mayLeaveShop(confirm, { title: '切换门店？', confirmLabel: '仍要切换' }))) return;
+    onSession(await account.switchShop(shopId));
   }
 
   return (
@@ -100,22 +119,30 @@ export function NoCatalogCard({ session, onSession, onLogout }: NoCatalogCardPro
       <ul>
         {session.shops.map(({ id, name }) => (
           <li key={id}>
-            <Button
-              disabled={isBusy || id === session.shopId}
-              onClick={() => run(() => account.switchShop(id))}
-            >
+            <Button disabled={isBusy || id === session.shopId} onClick={() => run(() => leaveFor(id))}>
               {name}
             </Button>
           </li>
         ))}
       </ul>
       <Button variant="primary" disabled={isBusy} onClick={() => run(checkAgain)}>
-        重新检查
+        {isBusy ? '正在上传…' : '重新检查'}
       </Button>
+      <Notice tone="warning">{rest}</Notice>
       <Notice tone="error">{error}</Notice>
       <Button variant="ghost" onClick={onLogout}>
         退出登录
       </Button>
     </section>
   );
+}
+
+/** Uploads what it can, and says what stays. */
+async function handIn(): Promise<string> {
+  try {
+    await account.assertNoPendingChanges();
+    return '';
+  } catch (cause) {
+    return `${formatDesktopFriendlyError(cause, '还有单据未上传')}，${HOW_IT_GETS_IN}`;
+  }
 }

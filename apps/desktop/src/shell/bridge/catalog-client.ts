@@ -113,7 +113,7 @@ export class CatalogClient {
 function purposeOf(name: ActionName): RunPurpose {
   // In the background: it makes way for the page.
   if (name === 'sync') return 'sync';
-  if (name === 'assertNoPendingChanges') return 'leaving';
+  if (name === 'assertNoPendingChanges' || name === 'handIn') return 'leaving';
   const { writes, staysHere, passesSync } = actionRow(name);
   if (!writes || staysHere) return 'read';
   return passesSync ? 'sale' : 'write';

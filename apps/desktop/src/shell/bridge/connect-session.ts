@@ -1,4 +1,5 @@
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
+import type { LoginData } from '@marwinto/client-core/server';
 import type { DesktopHost } from '@marwinto/desktop-host';
 import type { AccountEvents, TicketPrintContext } from '@marwinto/shared/bridge';
 import { CatalogRuns } from '../catalog-scope/index.ts';
@@ -80,12 +81,23 @@ async function openAccount(
     platform,
     appVersion,
     appEnv: 'production',
-    onRevoked: (refusal) => {
+    onRevoked: (refusal, ended) => {
       tell('session-ended', whyEnded(refusal));
       news.announce();
       schedule.reconcileRealtimeSync();
+      // What fails here waits for her next login.
+      if (ended) handInFor(ended).catch(() => undefined);
     },
   });
+  const handInFor = async (ended: LoginData): Promise<void> => {
+    const { id: userId, tenantId, shopId } = ended.user;
+    const scope = { online: false, tenantId, userId, shopId, permissions: [] };
+    const sync = session.createTransportOfEnded(ended);
+    for (const name of ['handIn', 'assertNoPendingChanges'] as const) {
+      await readCatalog(directory, scope, { name, args: [] }, sync);
+    }
+    tell('rest-uploaded', undefined);
+  };
   const news = new SessionNews(
     () => session.snapshot(),
     (snapshot) => tell('session-changed', snapshot),

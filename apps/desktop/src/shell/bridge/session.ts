@@ -43,13 +43,17 @@ export function sessionServices(
     },
     setupInitialPassword: (input) => changing(() => session.setupInitialPassword(input)),
     async readTill() {
+      const isFirst = session.gate.isPending();
       const till = await catalog.run('readTill', []);
       // The page draws what is here, and hears at once what has happened since.
-      if (!till.isFresh) scheduleSync();
+      // An earlier login may have left something to upload.
+      if (!till.isFresh || (isFirst && till.pendingDocuments > 0)) scheduleSync();
       return till;
     },
     async assertNoPendingChanges() {
       await tryUpload(catalog, getReachable);
+      // The upload has asked for the rights, which may be gone.
+      if (!session.snapshot()?.canReadCatalog) await tryUpload(catalog, getReachable, { action: 'handIn' });
       return await catalog.run('assertNoPendingChanges', []);
     },
     logout: () => changing(() => session.logout()),

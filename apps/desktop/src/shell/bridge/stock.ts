@@ -3,7 +3,7 @@ import type { CatalogClient } from './catalog-client.ts';
 import { SHORT_LIMIT_MS, tryUpload } from './upload.ts';
 
 export function stockServices(catalog: CatalogClient, getReachable: () => boolean | null) {
-  const fetchNews = () => tryUpload(catalog, getReachable, SHORT_LIMIT_MS);
+  const fetchNews = () => tryUpload(catalog, getReachable, { limitMs: SHORT_LIMIT_MS });
   return {
     async createInventoryCheck(input) {
       // The server drops a count whose goods another till has sold. Known here before, the sale refuses the count while

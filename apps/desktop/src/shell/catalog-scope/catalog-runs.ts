@@ -32,7 +32,7 @@ export type RunningSession = CheckedSession &
 
 /**
  * "sale": a write that needs no server. "sync": a synchronisation that the shell has scheduled, for which nobody waits.
- * "leaving": a look at what stays behind, also for those to whom the shop has been closed.
+ * "leaving": what becomes of the work that is still here, also for those to whom the shop has been closed.
  */
 export type RunPurpose = 'read' | 'sale' | 'write' | 'sync' | 'leaving';
 

@@ -93,12 +93,13 @@ describe('signing in', () => {
 });
 
 describe('the check of the login', () => {
-  it('takes over new rights once', async () => {
+  it('takes over new rights once, and leaves the shop to the user though it is lost', async () => {
     const { session, server } = openSession();
     server.bootstrap = answered({ ...bootstrap, shops: [FOREIGN_SHOP, OTHER_SHOP] });
-    expect(await session.check()).toMatchObject({ shopId: OTHER_SHOP.id, shops: [{ name: '二号店' }] });
+    const lost = { shopId: shop.id, shops: [{ name: '二号店' }], canReadCatalog: false };
+    expect(await session.check()).toMatchObject(lost);
     server.bootstrap = answered(bootstrap);
-    expect(await session.check()).toMatchObject({ shopId: OTHER_SHOP.id });
+    expect(await session.check()).toMatchObject(lost);
   });
 
   it.each([
@@ -155,14 +156,14 @@ describe('the current shop', () => {
     expect(readStored()).toMatchObject({ catalogVerified: true, user: { shopId: OTHER_SHOP.id } });
   });
 
-  it('stays when the shops are read again, unless it is gone', async () => {
+  it('stays when the shops are read again, though it is gone', async () => {
     const { session, server } = openSession();
     const profile = (shops: unknown[]) =>
       answered({ user: { ...loginData.user, shopId: OTHER_SHOP.id, shops } });
     server['auth.getProfile'] = profile([{ ...shop, name: '总店' }, OTHER_SHOP]);
     expect(await session.refreshProfileShops()).toMatchObject({ shop: '总店' });
     server['auth.getProfile'] = profile([OTHER_SHOP]);
-    expect(await session.refreshProfileShops()).toMatchObject({ shop: '二号店' });
+    expect(await session.refreshProfileShops()).toMatchObject({ shopId: shop.id, canReadCatalog: false });
   });
 
   it('is given to those who may work there', () => {

@@ -61,7 +61,7 @@ export interface DesktopSessionOptions extends VersionGateOptions {
   /** Without it, commands go out through `request`. */
   readonly v2Request?: CommandSender;
   /** The server has refused the login, and the session has forgotten it. */
-  readonly onRevoked: (refusal?: unknown) => void;
+  readonly onRevoked: (refusal: unknown, ended: LoginData | null) => void;
   readonly deviceId: string;
   /** 0 waits for ever. */
   readonly sessionCheckTimeoutMs?: number;
@@ -185,9 +185,7 @@ export class DesktopSession {
     const generation = this.guard.getGeneration();
     const { user } = await this.clients.api.getAuthProfile(signal);
     if (this.guard.isGenerationCurrent(generation) && isCompleteLogin(this.held)) {
-      const { tenantId, shopId } = this.held.user;
-      const isKept = shopsOfTenant({ ...user, tenantId }).some(({ id }) => id === shopId);
-      this.updateUser({ ...user, shopId: isKept ? shopId : user.shopId });
+      this.updateUser({ ...user, shopId: this.held.user.shopId });
     }
     return this.snapshot();
   }
@@ -253,6 +251,7 @@ export class DesktopSession {
   }
 
   endRevokedLogin(refusal?: unknown): void {
+    const { held } = this;
     this.lastRefusal = { generation: this.guard.getGeneration(), refusal };
     try {
       this.forget();
@@ -260,7 +259,7 @@ export class DesktopSession {
       // A file that can't be removed now holds a login that opens nothing any more.
       recordSessionDiagnostic('session.login_not_removed', { error });
     }
-    this.options.onRevoked(refusal);
+    this.options.onRevoked(refusal, held);
   }
 
   /** Why the server ended that generation, if it did. */
@@ -290,6 +289,16 @@ export class DesktopSession {
       v2Client: this.clients.v2Client,
       deviceId: this.options.deviceId,
       isCurrent: () => this.guard.isGenerationCurrent(generation) && this.held?.user.shopId === shopId,
+    });
+  }
+
+  /** For what the server still takes from somebody whose login it has ended. */
+  createTransportOfEnded(login: LoginData): SyncTransport {
+    return createSyncTransport({
+      requestJson: (request) => this.sendAs(login, request, this.options.request),
+      v2Client: this.clients.v2Client,
+      deviceId: this.options.deviceId,
+      isCurrent: () => true,
     });
   }
 
@@ -344,10 +353,8 @@ export class DesktopSession {
     const fingerprint = buildSessionPermissionsFingerprint(session);
     if (!fingerprint || fingerprint === this.lastPermissionsFingerprint || !isCompleteLogin(this.held))
       return;
-    const { user } = this.held;
-    const own = shopsOfTenant({ ...user, shops });
-    const shop = own.find(({ id }) => id === user.shopId) ?? own[0];
-    this.updateUser({ ...user, shops, shopId: shop?.id ?? user.shopId });
+    // Also a shop that she has lost stays hers to leave: what she sold there may still wait.
+    this.updateUser({ ...this.held.user, shops });
     this.lastPermissionsFingerprint = fingerprint;
   }
 }

@@ -12,7 +12,10 @@ import { createSalesHandlers } from './sales.ts';
 export { type CatalogHandlers, createLongReads, type HandlerDeps };
 
 /** An action that is missing here doesn't compile. Those of the till itself are answered by the session. */
-export type SessionHandlers = Pick<CatalogHandlers, 'sync' | 'upload' | 'readTill' | 'recoverRetailPending'>;
+export type SessionHandlers = Pick<
+  CatalogHandlers,
+  'sync' | 'upload' | 'handIn' | 'readTill' | 'recoverRetailPending'
+>;
 
 export function createHandlers(deps: HandlerDeps): Omit<CatalogHandlers, keyof SessionHandlers> {
   const { database, runtime } = deps;

@@ -14,7 +14,7 @@ import {
 import { runInitialPagedPull } from '../initial-pull/index.ts';
 import { findBlockingPostPullFailure, runPostPullPhases } from '../post-pull/index.ts';
 import { isCatalogCursorExpired, syncCancelled } from '../pull-pages/index.ts';
-import { pushLocalChangesAfterPull } from '../push/index.ts';
+import { handInLocalChanges, pushLocalChangesAfterPull } from '../push/index.ts';
 import { markPushDeniedLocalChangesAsSynced } from '../push-healing/index.ts';
 import { commitCursor } from './cursor.ts';
 import {
@@ -63,6 +63,16 @@ export class SyncManager implements SyncEngine {
   /** Settles when this device has everything that the server has, and the server everything that waited here. */
   async sync(givenCall: SyncCall = {}): Promise<void> {
     const call = this.endWhenOvertaken(givenCall);
+    await this.runTraced(call, (traceId) => this.runAttempts(traceId, call, givenCall.giveWay));
+  }
+
+  /** Sends what waits here, for somebody who may no longer fetch anything. */
+  async handIn(): Promise<void> {
+    if (!getLastPulledAt(this.database)) return;
+    await this.runTraced({ reason: 'hand_in' }, () => handInLocalChanges(this));
+  }
+
+  private async runTraced(call: SyncCall, work: (traceId: string) => Promise<void>): Promise<void> {
     const traceId = generateSyncTraceId();
     const startedAt = performance.now();
     const { reason } = call;
@@ -78,7 +88,7 @@ export class SyncManager implements SyncEngine {
     );
     const end = () => ({ traceId, reason, durationMs: Math.round(performance.now() - startedAt) });
     try {
-      await this.withConflictArchive(call, () => this.runAttempts(traceId, call, givenCall.giveWay));
+      await this.withConflictArchive(call, () => work(traceId));
       recordSessionDiagnostic('sync.finished', end());
       log.info(`[${traceId}] SYNC COMPLETED`);
     } catch (error) {

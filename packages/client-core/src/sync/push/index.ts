@@ -1,1 +1,2 @@
+export * from './hand-in.ts';
 export * from './push.ts';

@@ -36,7 +36,7 @@ export function preparePush(changes: ChangeSet): PreparedPush {
   };
 }
 
-function withoutRows(changes: ChangeSet, left: ReadonlySet<AnyRow>): ChangeSet {
+export function withoutRows(changes: ChangeSet, left: ReadonlySet<AnyRow>): ChangeSet {
   const stays = (row: AnyRow) => !left.has(row);
   return Object.fromEntries(
     Object.entries(changes).map(([table, { created, updated, deleted }]) => [

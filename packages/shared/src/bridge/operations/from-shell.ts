@@ -16,6 +16,8 @@ export interface ShopRights {
 export const SHELL_ACTIONS = {
   /** Synchronises in the background, and makes way for requests of the page. */
   sync: action<() => void>({ writes: true, isSync: true }),
+  /** Only uploads: for a shop that has been closed to the user. */
+  handIn: action<() => void>({ writes: true, isSync: true, isRepeatable: true }),
   renderDocumentTicket: action<
     (docKind: DocKind, billNo: string, printContext: TicketPrintContext) => DocumentTicket
   >({ writes: false }),

@@ -56,7 +56,7 @@ it('gives back no shop that somebody else has taken away meanwhile, and asks bef
     .getByLabel('意法二店', { exact: true })
     .uncheck();
   await press(page, '吴小娟 · 有修改未保存 保存员工');
-  await page.getByText('相关员工尚未上传的单据将无法入账。请先让其电脑联网同步，再继续。').waitFor();
+  await page.getByText(/此前离线开的销售单，7 天内联网仍会入账/).waitFor();
   await page.getByRole('dialog').getByRole('button', { name: '取消' }).click();
   expect(await screens.calls('updateStaffShopRoles')).toHaveLength(1);
 });

@@ -26,7 +26,8 @@ import {
 } from './drafts.ts';
 import { isRoleDraftChanged, isStaffDraftChanged, type OrganisationState } from './organisation-state.ts';
 
-const LEFT_BEHIND = '相关员工尚未上传的单据将无法入账。请先让其电脑联网同步，再继续。';
+const LEFT_BEHIND =
+  '相关员工此前离线开的销售单，7 天内联网仍会入账，其他单据不会。最好先让其电脑联网同步，再继续。';
 
 /** Who works in the business, where, and what they may do. */
 export class Organisation {
