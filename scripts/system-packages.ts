@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 
-/** Without a network, a start waits for seconds and not for minutes. */
+/** Short limits let a start without a network wait for seconds and not for minutes. */
 const IMPATIENT = ['-qq', '-o', 'Acquire::Retries=0', '-o', 'Acquire::http::Timeout=10'];
 
 /** Answers whether the system's own packages could be installed: as root, and where there is `apt-get`. */

@@ -5,7 +5,7 @@ import { describe, expect, it } from 'vitest';
 
 const root = join(import.meta.dirname, '..');
 
-/** What each package may import beside itself; tests may use development tools and Node as they like. */
+/** The packages that each folder may import beside itself; tests may use development tools and Node as they like. */
 const houses = [
   { folder: 'packages/shared', packages: ['pinyin-pro', 'zod'], node: false },
   { folder: 'packages/object-store', packages: [], node: true },
@@ -34,7 +34,7 @@ const clientCore = 'packages/client-core/src';
 
 interface Import {
   readonly specifier: string;
-  /** A type's import is gone when the program runs. */
+  /** The import of a type is gone when the program runs. */
   readonly isType: boolean;
 }
 

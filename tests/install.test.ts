@@ -47,7 +47,7 @@ afterEach(() => rmSync(project, { recursive: true, force: true }));
 
 const run = () =>
   spawnSync(process.execPath, ['scripts/test.mjs'], { cwd: project, env: environment, encoding: 'utf8' });
-/** Of the program that a script has started. */
+/** The process id that a script's program prints when it has started. */
 async function readPid({ stdout }: Pick<ChildProcess, 'stdout'>): Promise<number> {
   let output = '';
   stdout?.on('data', (text) => {
@@ -100,7 +100,7 @@ it.skipIf(process.platform === 'win32')(
     const pid = await readPid(first);
     first.kill('SIGINT');
     await once(first, 'exit');
-    // It would work on in the folder of the next one.
+    // An npm that is still running would work on in the folder of the next one.
     expect(() => process.kill(pid, 0)).toThrow('ESRCH');
     expect(run().status).toBe(0);
     expect(calls()).toBe('ci ci ');

@@ -14,7 +14,7 @@ export async function run(
       output += text;
     });
   }
-  // Not when its output ends: Wine leaves a server behind that holds on to it.
+  // Waits for the exit and not for the end of the output, which a server that Wine leaves behind holds on to.
   const [code] = await once(child, 'exit');
   if (code !== 0) throw new Error(`${program} ${args.join(' ')} ended with ${code}:\n${output}`);
 }

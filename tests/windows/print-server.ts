@@ -6,7 +6,7 @@ import { setTimeout } from 'node:timers/promises';
 import { run } from './command.ts';
 
 interface PrintServer {
-  /** Shows the server to Wine, and the queue to the tests. */
+  /** The variables that show the server to Wine, and the queue to the tests. */
   readonly environment: Readonly<Record<string, string>>;
   stop(): Promise<void>;
 }
@@ -16,7 +16,7 @@ const START_LIMIT_MS = 10_000;
 
 const FOLDERS = ['ServerRoot', 'RequestRoot', 'CacheDir', 'StateDir', 'TempDir'];
 const LOGS = ['AccessLog', 'ErrorLog', 'PageLog'];
-/** Nobody else reaches the socket, so nobody is asked who he is. */
+/** The print server asks for no login, because nobody else reaches its socket. */
 const SETTINGS = `Browsing No
 DefaultAuthType None
 <Policy default>

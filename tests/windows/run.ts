@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { installPackages } from '../../scripts/system-packages.ts';
 import { runUnderWine } from './wine.ts';
 
-/** The last brings the linker for the one library that Wine lacks. */
+/** The last package brings the linker for the one library that Wine lacks. */
 const PACKAGES = ['wine', 'wine64', 'cups', 'cups-client', 'binutils-mingw-w64-x86-64'];
 const PROGRAMS = ['/usr/bin/wine', '/usr/sbin/cupsd', '/usr/sbin/lpadmin', '/usr/bin/x86_64-w64-mingw32-ld'];
 const VITEST = ['node_modules/vitest/vitest.mjs', 'run', '--config', 'tests/windows/vitest.config.ts'];

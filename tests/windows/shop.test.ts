@@ -29,7 +29,7 @@ beforeAll(async () => {
     empty: true,
     onLoginCode: (code) => codes.push(code),
   });
-  // It starts four times, which from a thousand files would take most of the test.
+  // The worker starts four times, which from a thousand files would take most of the test.
   await buildPrograms();
   const worker = pathToFileURL(join(application, 'dist', 'programs', 'worker.js')).href;
   writeFileSync(

@@ -8,7 +8,7 @@ import { ClosingLine } from '../../scripts/closing-line.ts';
 const folder = join(tmpdir(), '小店 数据');
 mkdirSync(folder, { recursive: true });
 
-/** What Windows does in its own way: files, locks, processes, connections, printers, the account's encryption. */
+/** Runs the tests of all that Windows does in its own way: files, locks, processes, connections, printers, secrets. */
 export default defineConfig({
   test: {
     root: `${import.meta.dirname}/../..`,

@@ -38,7 +38,7 @@ export async function runUnderWine(root: string, args: readonly string[]): Promi
     NO_COLOR: '1',
     WINEPREFIX: join(folder, 'wine'),
     WINEDEBUG: '-all',
-    // Else Wine offers to fetch a browser and .NET.
+    // Without this Wine offers to fetch a browser and .NET.
     WINEDLLOVERRIDES: 'mscoree=;mshtml=',
   };
   const printServer = await startPrintServer(join(folder, 'cups'));

@@ -2,14 +2,14 @@ import { performance } from 'node:perf_hooks';
 import { setImmediate } from 'node:timers/promises';
 
 export interface Measured {
-  /** Middle of all rounds, in milliseconds for one call. */
+  /** The middle of all rounds, in milliseconds for one call. */
   readonly median: number;
   readonly fastest: number;
 }
 
 /**
- * Times `work` in rounds that are long enough for the clock, after a warm-up, and answers for one call.
- * The result of the work is kept alive, so that the engine cannot leave the work out.
+ * Times `work` in rounds that are long enough for the clock, after a warm-up, and returns the time of one call. The
+ * result of the work is kept alive, so that the engine cannot leave the work out.
  */
 export function measure(work: () => unknown, { rounds = 15, roundMs = 20 } = {}): Measured {
   let calls = 1;
@@ -38,8 +38,8 @@ export async function measureEach(
 }
 
 /**
- * Answers how long somebody had to wait at the worst moment beside the work. At a busy counter someone takes a turn every
- * second; whoever comes in between waits for the event loop at least.
+ * Returns the longest time that somebody had to wait beside the work. At a busy counter someone takes a turn every
+ * second; other requests wait for the event loop at least.
  */
 export async function longestWait(takeTurn: () => Promise<unknown>, work: Promise<unknown>): Promise<number> {
   let isOver = false;

@@ -6,12 +6,12 @@ import type { Customer, Supplier } from './partners.ts';
 
 type AssetType = 'stored_value' | 'points';
 
-/** What the ledgers come to so far. It follows from the rows alone, so that the two can't disagree. */
+/** The sums of the ledgers so far. They follow from the rows alone, so that the two can't disagree. */
 export class Books {
   readonly receivables = new OpenDocuments<Customer>();
   readonly payables = new OpenDocuments<Supplier>();
   movementCount = 0;
-  /** In base units, over all shops. */
+  /** The stock in base units, over all shops. */
   stockQuantity = 0;
   private readonly skus: ReadonlyMap<string, Sku>;
   private readonly accounts = new Map<string, number>();

@@ -10,7 +10,7 @@ import { Random } from './random.ts';
 
 export interface ShopSize {
   readonly skus: number;
-  /** At least so many stock movements: the last document is not cut short. */
+  /** The fewest stock movements: the last document is not cut short. */
   readonly movements: number;
   /** Another seed makes another business. */
   readonly seed?: number;
@@ -34,16 +34,16 @@ export type ShopEventKind =
   | 'pointsAdjustment'
   | 'void';
 
-/** What one write stores. */
+/** The rows that one write stores and changes. */
 export interface ShopEvent {
   readonly kind: ShopEventKind;
-  /** In the order in which they are stored. */
+  /** The new rows, in the order in which they are stored. */
   readonly rows: readonly ShopRow[];
-  /** What changes in rows that were stored before: their ids and new values. */
+  /** The changes of rows that were stored before: their ids and new values. */
   readonly changes?: readonly ShopRow[];
 }
 
-/** Who and what is there before the first document. */
+/** The ids of the business, its shops and its first people, who are there before the first document. */
 export interface ShopIdentity {
   readonly tenantId: string;
   /** The first is the main shop. */
@@ -53,7 +53,7 @@ export interface ShopIdentity {
   readonly walkInCustomerId: string;
 }
 
-/** A recent document, as long as nothing has come of it. */
+/** A recent document that nothing else has been made of yet. */
 export interface RecentDocument {
   readonly bill: Bill;
   readonly rows: readonly ShopRow[];
@@ -88,7 +88,7 @@ const MOVEMENTS_OF_THREE_SHOPS = 100_000;
 const RETAIL_SHARE = 0.2;
 const DOCUMENTS_REMEMBERED = 100;
 
-/** The business as it stands. Whoever writes the next document takes from here what it needs. */
+/** The business as it stands, with all that the next document needs. */
 export class Business {
   readonly size: Required<ShopSize>;
   readonly random: Random;
@@ -143,7 +143,7 @@ export class Business {
     return this.entry(billNo, shopId);
   }
 
-  /** What somebody in the shop does now about a document. */
+  /** The common values of rows that somebody writes now about a document. */
   entry(billNo: string, shopId: string): Bill {
     return {
       tenantId: this.identity.tenantId,

@@ -8,7 +8,7 @@ import { writeShopFile } from './file.ts';
 import { type GeneratedShop, generateShop } from './generate.ts';
 
 export interface ShopFile extends GeneratedShop {
-  /** Copy it before writing to it: others read the same file. */
+  /** The database file. It has to be copied before it is written to, because others read it too. */
   readonly file: string;
 }
 
@@ -29,7 +29,7 @@ export function cachedShopFile(size: ShopSize): ShopFile {
   return { ...shop, file };
 }
 
-/** Whatever changes the rows of a large business changes this folder's code or the rows of a small one. */
+/** Changes with this folder's code and the rows of a small business, because a large one changes only with them. */
 function digestOfOutput(): string {
   const hash = createHash('sha256');
   const tests = ['*.test.ts', '*.bench.ts'];

@@ -28,7 +28,7 @@ export interface Product {
   readonly businessId: string;
   readonly code: string;
   readonly supplier: Supplier;
-  /** Yuan per base unit, as are the prices. */
+  /** The cost in yuan per base unit, as all prices are. */
   readonly cost: number;
   readonly wholesalePrice: number;
   readonly retailPrice: number;
@@ -44,7 +44,7 @@ export interface Sku {
   readonly code: string;
   readonly colorName: string;
   readonly sizeName: string;
-  /** By the id of the shop. */
+  /** The stock and its value, by the id of the shop. */
   readonly stock: Map<string, PreciseCost>;
 }
 
@@ -79,7 +79,7 @@ export class Catalogue {
     this.write = write;
   }
 
-  /** Categories, brands, colours and sizes. */
+  /** The rows of all categories, brands, colours and sizes. */
   prepare(bill: Bill): ShopRow[] {
     const stamp = () => this.write.stamp(bill);
     const named = (names: Iterable<string>, known: Map<string, string>) =>
@@ -145,7 +145,7 @@ export class Catalogue {
       ...head,
       code: product.code,
       pinyin: deriveProductNamePinyin(product.code) ?? null,
-      // What the hang tag shows.
+      // The barcode on the hang tag, which all SKUs of the style share.
       barcode: hasBarcodes ? barcodeOf(HANG_TAGS + this.products.length) : null,
       status: 'active',
       images: '[]',
@@ -209,7 +209,7 @@ export class Catalogue {
     ];
   }
 
-  /** What the supplier asks. It stays the same, so that no purchase has to change it. */
+  /** The supplier's price. It stays the same, so that no purchase has to change it. */
   private supplierRows(bill: Bill, product: Product): ShopRow[] {
     const link = () => ({
       ...this.write.head(bill),

@@ -2,7 +2,7 @@ import { businessInstant, DAY_MS } from '@marwinto/shared/calendar';
 
 const OPENS_AT = '09:00:00.000';
 const SECONDS_OPEN = 10 * 60 * 60;
-/** What is left of the last day when all of its work is planned to be done. */
+/** The time that is left of the last day when all of its work is planned to be done. */
 const SECONDS_TO_CLOSE = 60 * 60;
 const SHOP_UTC_OFFSET_MS = 8 * 60 * 60 * 1000;
 

@@ -22,7 +22,7 @@ import { RETURN_REASONS } from './words.ts';
 
 const STORED_VALUE = 'balance';
 
-/** Some goods of a recent sale come back, and often others go out in their place. */
+/** Takes back some goods of a recent sale, and often gives others in their place. */
 export function exchange(business: Business): ShopEvent | undefined {
   const { random, write, books, isRetail } = business;
   // A discount would have to be split over the goods that come back.
@@ -123,7 +123,7 @@ function returnedQuantity(random: Random, { quantity, isPackPrice, packUnitName 
   return isPackPrice || packUnitName ? quantity : random.between(1, quantity);
 }
 
-/** No other goods of the sale have come back before. */
+/** The points that an exchange moves, as long as no other goods of the sale have come back before. */
 function planPoints(
   { customer, totals, lines }: Sale,
   returnItems: readonly LedgerLineItem[],

@@ -34,7 +34,7 @@ const WORK = DAILY_WORK.flatMap(([weight, step]) => Array.from({ length: weight 
 
 /** The share of the goods that is there when the books are opened. */
 const OPENING_SHARE = 0.3;
-/** Below it the shops buy more of what they have. */
+/** The stock per SKU below which the shops buy more of what they have. */
 const UNITS_PER_SKU = 8;
 
 const STYLES_AT_ONCE = 20;

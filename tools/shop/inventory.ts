@@ -15,7 +15,7 @@ import { movementOf, reverseMovements } from './stock-rows.ts';
 
 const TRANSFER_REFERENCE = 'inventory_transfer';
 
-/** Some styles are counted, and where the books are wrong they follow the count. */
+/** Counts some styles, and corrects the books where they are wrong. */
 export function checkStock(business: Business): ShopEvent | undefined {
   const { random, write } = business;
   const shopId = business.pickShop();

@@ -3,7 +3,7 @@ import type { Business } from './business.ts';
 import { type Sku, stockOf } from './catalogue.ts';
 import type { Random } from './random.ts';
 
-/** How many of a thing, lowest and highest. */
+/** The lowest and highest number of something. */
 export type Range = readonly [lowest: number, highest: number];
 
 const STYLES_TRIED = 20;
@@ -28,7 +28,7 @@ export function isInStock(sku: Sku, shopId: string): boolean {
   return stepsInStock(sku, shopId) > 0;
 }
 
-/** Pieces, packs or half metres. */
+/** A quantity in pieces, packs or half metres. */
 export function quantityOf(sku: Sku, steps: number): number {
   return steps * stepOf(sku);
 }
@@ -38,7 +38,7 @@ export function takeFromStock(random: Random, sku: Sku, shopId: string, steps: R
   return quantityOf(sku, Math.min(random.between(...steps), stepsInStock(sku, shopId)));
 }
 
-/** Some of each SKU, at the price that customers pay now. */
+/** Lines with some of each SKU, at the price that customers pay now. */
 export function itemsToSell(
   { random, isRetail }: Business,
   shopId: string,

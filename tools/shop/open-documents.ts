@@ -9,12 +9,12 @@ export interface OpenDocument<Partner> extends Omit<SettlementCandidate, 'unpaid
   readonly shopId: string;
   readonly partner: Partner;
   readonly finalAmount: number;
-  /** What was paid with it and what has been allocated to it since. */
+  /** The amount that was paid with the document or allocated to it since. */
   settledAmount: number;
   hasAllocations: boolean;
 }
 
-/** What customers owe the business, or what it owes its suppliers, document by document. */
+/** The documents on which customers owe the business, or the business its suppliers. */
 export class OpenDocuments<Partner extends { readonly id: string }> {
   private readonly byBillNo = new Map<string, OpenDocument<Partner>>();
   private readonly byPartner = new Map<string, readonly OpenDocument<Partner>[]>();
@@ -39,7 +39,7 @@ export class OpenDocuments<Partner extends { readonly id: string }> {
     this.unpaid.push(open);
   }
 
-  /** What is open between the partner and the shop, the oldest first. */
+  /** The open documents of the partner in the shop, the oldest first. */
   of(shopId: string, partnerId: string): readonly OpenDocument<Partner>[] {
     return this.byPartner.get(shopId + partnerId)?.filter(isUnpaid) ?? [];
   }
@@ -49,14 +49,14 @@ export class OpenDocuments<Partner extends { readonly id: string }> {
       const index = random.between(0, this.unpaid.length - 1);
       const document = this.unpaid[index];
       if (document && isUnpaid(document)) return document;
-      // The last one takes its place, so that nothing else has to move.
+      // The last document takes the place of the paid one, so that nothing else has to move.
       const last = this.unpaid.pop();
       if (last && index < this.unpaid.length) this.unpaid[index] = last;
     }
     return undefined;
   }
 
-  /** A negative amount takes an allocation back. */
+  /** Notes a payment of the document. A negative amount takes one back. */
   allocate(billNo: string, amount: number): void {
     const document = this.byBillNo.get(billNo);
     if (!document) throw new Error(`${billNo} was paid in full when it was made`);
@@ -84,7 +84,7 @@ export function unpaidAmountOf({ finalAmount, settledAmount }: OpenDocument<unkn
   return getOrderUnpaid({ finalAmount, paidAmount: settledAmount });
 }
 
-/** In the form in which the planners take it. */
+/** The document in the form in which the planners take it. */
 export function toCandidate(document: OpenDocument<unknown>): SettlementCandidate {
   return { ...document, unpaidAmount: unpaidAmountOf(document) };
 }

@@ -44,7 +44,7 @@ export function buyNewStyles(business: Business): ShopEvent {
   );
 }
 
-/** More of the newest styles of one supplier. */
+/** Buys more of the newest styles of one supplier. */
 export function restock(business: Business): ShopEvent {
   const { random, catalogue } = business;
   const { supplier } = random.pickLate(catalogue.products);

@@ -143,7 +143,7 @@ export function spend(business: Business): ShopEvent {
   return { kind: 'expense', rows };
 }
 
-/** Mostly all that is open, else half of it, now and then the whole balance. */
+/** The amount of a payment: mostly all that is open, else half of it, now and then the whole balance. */
 function amountPaid(random: Random, open: readonly OpenDocument<unknown>[], balance: number): number {
   const unpaid = safeAdd(...open.map(unpaidAmountOf));
   if (balance > unpaid && random.chance(0.3)) return balance;

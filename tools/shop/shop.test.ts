@@ -84,7 +84,7 @@ it('has only rows that the server and the rules of users accept', () => {
     for (const { table, values } of rows) {
       const record = keysToCamelPlain(database.collections.get(table)?.rowFrom(values) ?? {});
       expect(() => parseSyncRecord(table, record)).not.toThrow();
-      // The organisation comes from the server.
+      // The rows of the organisation come from the server, and no till may write them.
       if (kind !== 'opening') validateLocalSyncWriteRecord(table, record, { context });
     }
   }

@@ -11,7 +11,7 @@ import type { LedgerAllocationRow } from '@marwinto/shared/ledger';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
 import type { Supplier } from './partners.ts';
 
-/** What passes between the shop and its suppliers. There is no ledger compiler for them. */
+/** The rows of money between the shop and its suppliers, for which there is no ledger compiler. */
 
 export interface SupplierSettlement {
   readonly supplier: Supplier;
@@ -107,7 +107,7 @@ export function paymentRow(
     readonly amount: number;
     readonly paymentMethod: string;
     readonly referenceType: string;
-    /** The documents that it pays, where it is not part of one. */
+    /** The documents that the payment settles, where it is not part of one. */
     readonly referenceNo?: string;
     readonly remark: string;
   },

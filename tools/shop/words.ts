@@ -7,9 +7,9 @@ const CHILDREN_SIZES = ['90', '100', '110', '120', '130', '140'];
 export interface Garment {
   readonly name: string;
   readonly category: string;
-  /** Without sizes there are no colours either: such goods have no specifications. */
+  /** Goods without sizes have no colours either, and so no specifications. */
   readonly sizes: readonly string[];
-  /** Yuan per base unit, lowest and highest. */
+  /** The lowest and highest cost in yuan per base unit. */
   readonly cost: readonly [lowest: number, highest: number];
   readonly pack?: { readonly unitName: string; readonly ratio: number };
   readonly measureUnit?: 'm';

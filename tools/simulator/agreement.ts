@@ -9,7 +9,7 @@ export type ServerRows = ReadonlyMap<string, readonly SyncRecord[]>;
 
 const tables = new Map<string, Table>(MOBILE_MODEL_CLASSES.map(({ table }) => [table.name, table]));
 
-/** Where a till has other rows than the server, as sentences. */
+/** The rows of a till that differ from the server's, as sentences. */
 export function differencesFromServer(till: Pick<Till, 'name' | 'rows'>, server: ServerRows): string[] {
   return getOrderedSyncManifestTables().flatMap((name) => {
     const table = tables.get(name);
@@ -39,7 +39,7 @@ function differingColumns(table: Table, row: SyncRecord, record: SyncRecord): st
   });
 }
 
-/** An empty value may be left out by one side and written by the other. */
+/** The value as it is stored, because one side may leave an empty value out where the other writes it. */
 function storedForm(value: unknown, column: Column, table: string, name: string): unknown {
   const stored = normalise(value === undefined ? null : value, column, table, name);
   return typeof stored === 'boolean' ? Number(stored) : stored;

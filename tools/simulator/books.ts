@@ -2,12 +2,12 @@ import type { Till } from './till.ts';
 
 interface MovingLines {
   readonly lines: string;
-  /** Into the shop; negative when they leave it. */
+  /** The quantity that enters the shop; negative when it leaves. */
   readonly quantity: string;
   readonly shop?: string;
 }
 
-/** A document has moved each of its goods, in each shop, as its lines say, and back if it is void. */
+/** Finds documents that haven't moved their goods as the lines say, in each shop, or not back after a void. */
 function movedWrongly(table: string, ...moving: readonly MovingLines[]): string {
   const wanted = moving.map(
     ({ lines, quantity, shop = 'shop_id' }) =>
@@ -24,7 +24,7 @@ function movedWrongly(table: string, ...moving: readonly MovingLines[]): string 
     ) where wanted <> moved`;
 }
 
-/** What a document leaves on its partner's account is what was not paid at once. */
+/** Finds documents that leave something else on the partner's account than what was not paid at once. */
 function owedWrongly(table: string, total: string, owed = 'amount'): string {
   return `select bill_no || ' (' || event_type || ') leaves ' || owed || ' and not ' || wanted as fault from (
     select bill_no, event_type, case event_type when 'cancelled' then 0 else round(${total} - (
@@ -35,7 +35,7 @@ function owedWrongly(table: string, total: string, owed = 'amount'): string {
   ) where owed <> wanted`;
 }
 
-/** What was paid at once is in the books, unless the document is void. */
+/** Finds documents whose first payment is not in the books, or is still there after a void. */
 function cashedWrongly(
   table: string,
   money: 'receipts' | 'payments',
@@ -52,7 +52,7 @@ function cashedWrongly(
   ) where moved <> wanted`;
 }
 
-/** Money that was entered by itself, less what was voided of it, is what it settles. */
+/** Finds money, entered by itself, that settles something else than it comes to without what was voided. */
 function settledWrongly(
   table: 'receipts' | 'payments',
   [created, cancelled]: readonly [string, string],
@@ -70,7 +70,7 @@ function settledWrongly(
   ) where settled <> paid`;
 }
 
-/** What was paid at once, and what money has paid since that wasn't taken back, is no more than the bill. */
+/** Finds bills that are paid with more than they come to, at once and by money that still stands. */
 function paidTwice(table: string, money: 'receipts' | 'payments', cancelled: string): string {
   return `select 'Bill ' || order_bill_no || ' is settled with ' || paid || ' of ' || final_amount as fault from (
     select a.order_bill_no, o.final_amount, round(sum(a.amount) + (
@@ -95,12 +95,12 @@ const BILLS = [
   'inventory_transfers',
 ];
 
-/** What they had been paid with is free for others. */
+/** The void bills. Money that had paid them is free for others. */
 export const VOID_BILLS = BILLS.map(
   (table) => `select bill_no from ${table} where is_latest = 1 and event_type = 'cancelled'`,
 ).join(' union all ');
 
-/** Each query answers what must not be, a sentence a row. */
+/** The faults that no till may ever have. Each query returns them as sentences, one a row. */
 const NEVER = [
   // The kept sums are those of their ledgers.
   `select 'The stock of SKU ' || id || ' is kept as ' || ifnull(kept, 'nothing') || ' in place of ' || moved as fault from (
@@ -113,7 +113,7 @@ const NEVER = [
     join products p on p.business_id = s.product_business_id and p.is_latest = 1 and p.is_deleted = 0
     where m.is_deleted = 0 group by m.shop_id, m.sku_business_id
   ) where ifnull(kept, 0) <> moved`,
-  // Nobody can sell what is in no list.
+  // Deleted goods are in no list, so nobody could sell their stock.
   `select 'There are ' || sum(m.quantity) || ' pieces of the deleted goods ' || s.sku as fault
     from products p
     join product_skus s on s.product_business_id = p.business_id and s.is_latest = 1
@@ -203,7 +203,7 @@ const NEVER = [
   paidTwice('purchase_orders', 'payments', 'PMT-CAN-'),
 ];
 
-/** What a bill names and nobody can open. */
+/** Goods and customers that a bill names, and nobody can open. */
 const MISSING = [
   `select distinct 'the goods ' || sku_business_id as fault from sales_order_details
     where sku_business_id not in (select business_id from product_skus)`,
@@ -219,7 +219,7 @@ export function findMissing(till: Pick<Till, 'rows'>): string[] {
   return findFaults(till, MISSING);
 }
 
-/** Between two parts of a pull somebody may open a bill. What never comes has been refused by the server. */
+/** Finds bills that were there before their goods or customer. What never comes was refused by the server. */
 export function faultsInOrder(till: Till): string[] {
   // A sale that the server has booked itself may be there before its new goods.
   if (till.isRetail) return [];
@@ -234,7 +234,7 @@ export function faultsInOrder(till: Till): string[] {
   return late.map((name) => `${till.name} had bills without ${name}`);
 }
 
-/** A count that has just been booked says what was there then, on the books as they were then. */
+/** Finds lines of a newly booked count whose book stock isn't that of the moment of booking. */
 export function faultsInCount(till: Pick<Till, 'rows'>, billNo: string): string[] {
   const sql = `select bill_no || ' was counted on books of ' || book_quantity || ' and not ' || before as fault from (
     select d.bill_no, d.book_quantity, (
@@ -255,7 +255,7 @@ function findFaults(till: Pick<Till, 'rows'>, queries: readonly string[]): strin
   return queries.flatMap((sql) => till.rows<{ fault: string }>(sql)).map(({ fault }) => fault);
 }
 
-/** Nobody spends more than he has paid in. Points he can owe: a void takes back what he has spent since. */
+/** Finds customers with less than no stored value. Points can be owed: a void takes back what was spent since. */
 export async function faultsInAccounts(till: Till): Promise<string[]> {
   if (!till.isRetail || !till.scope.permissions.includes('customer.view')) return [];
   const { items } = await till.run('listPartners', 'customer', '');
@@ -273,7 +273,7 @@ const ALL_SALES = {
   hideVoided: true,
 };
 
-/** Whatever has paid a bill, and by whichever program: nobody reads that more was paid than it came to. */
+/** Finds bills that a list shows as paid with more than they came to, whichever program has booked the money. */
 export async function faultsInLists(till: Till): Promise<string[]> {
   const seesSales = till.scope.permissions.includes('sales.view');
   const sales = seesSales ? (await till.run('browse', ALL_SALES)).rows : [];

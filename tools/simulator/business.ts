@@ -22,7 +22,7 @@ export interface World {
   readonly diary: Diary;
   /** Everybody sells in the same seconds, and draws the same numbers. */
   readonly isUnlucky: boolean;
-  /** For all files. */
+  /** The folder of all files. */
   readonly directory: string;
 }
 
@@ -36,9 +36,9 @@ const STAFF = [
 
 interface NewTill {
   readonly name: string;
-  /** Of the user who signs in. */
+  /** The phone number of the user who signs in. */
   readonly phone: string;
-  /** He works in his second shop. */
+  /** The user works in the second shop of the own list. */
   readonly isElsewhere?: boolean;
   readonly faults?: FaultPlan;
 }
@@ -46,7 +46,7 @@ interface NewTill {
 /** A server, the machines that work with it and the people who sign in to them. */
 export class Business {
   readonly tills: Till[] = [];
-  /** What has gone wrong in the server itself. */
+  /** The errors of the server itself. */
   readonly serverErrors: string[] = [];
   private readonly world: World;
   private readonly lines = new Map<string, Line>();
@@ -79,7 +79,7 @@ export class Business {
     };
   }
 
-  /** The owner's, from which everything is set up, and then those of his people. */
+  /** Opens the owner's till, from which everything is set up, and then those of the staff. */
   async openTills(): Promise<void> {
     const { random } = this.world;
     const owner = await this.openTill({ name: 'a', phone: this.server?.signIns[0]?.phone ?? '' });
@@ -112,7 +112,7 @@ export class Business {
     });
   }
 
-  /** One that has all of the day before it when it begins, over a bad line. */
+  /** Opens a till that has to pull all of the day before it, over a bad line. */
   async openLateTill(): Promise<void> {
     const { seed } = this.world;
     await this.openTill({ name: 'd', phone: STAFF[2].phone, faults: faultsBySeed(seed, 0.3) });
@@ -165,7 +165,7 @@ export class Business {
     );
   }
 
-  /** Nobody writes while they are read, so that they belong together. */
+  /** The files of the server's database. Nobody writes while they are copied, so they belong together. */
   private serverFiles(suffix = ''): readonly string[] {
     const { directory } = this.world;
     return ['server.db', 'server.db-wal'].map((name) => join(directory, name + suffix)).filter(existsSync);
@@ -194,7 +194,7 @@ export class Business {
     return till;
   }
 
-  /** Whatever cuts the first synchronisation off, the next attempt goes on there. */
+  /** Synchronises a new till for the first time. Whatever cuts an attempt off, the next one goes on there. */
   private async fill(till: Till): Promise<void> {
     const { random } = this.world;
     const isDoomed = random.chance(0.5);

@@ -3,7 +3,7 @@ import type { Random } from '../shop/random.ts';
 import type { Diary } from './diary.ts';
 import type { Till } from './till.ts';
 
-/** One that no user should ever see. */
+/** A failure that no user should ever see. */
 export class UnexpectedFailure extends Error {
   override readonly name = 'UnexpectedFailure';
 }
@@ -18,10 +18,10 @@ export type Attempt<Answer> =
 const CHINESE = /[\u4e00-\u9fff]/;
 const OF_THE_LINE = /fetch failed|terminated|is not valid JSON|CATALOG_CURSOR_EXPIRED/;
 
-/** Of files that the program still takes over. */
+/** The versions whose files the program still takes over. */
 const OLDER_VERSIONS = [25, 26, 27];
 
-/** Somebody at a till. */
+/** A user at a till. */
 export class Clerk {
   readonly till: Till;
   readonly random: Random;
@@ -69,13 +69,13 @@ export class Clerk {
     }
   }
 
-  /** One of the rows that the till has. Everybody prefers the first ones, so that they get in each other's way. */
+  /** Picks one of the till's rows, mostly an early one, so that several users get in each other's way. */
   pick<Row extends object>(sql: string, ...params: readonly (string | number)[]): Row | undefined {
     const rows = this.till.rows<Row>(sql, ...params);
     return rows.length > 0 ? this.random.pickEarly(rows) : undefined;
   }
 
-  /** Somebody has opened the file with an older program once more. */
+  /** Restarts the till with its file as an older program leaves it. */
   async useOlderProgram(): Promise<void> {
     const version = this.random.pick(OLDER_VERSIONS);
     this.diary.note(this.till.name, `uses version ${version}`);

@@ -5,8 +5,8 @@ import type { ServerRows } from './agreement.ts';
 import type { Diary } from './diary.ts';
 
 /**
- * A count corrects the books as they were when somebody counted. Whatever the server had before it must have been in them,
- * or two people have corrected the same difference.
+ * Finds counts that correct a difference twice. A count corrects the books as they were when somebody counted, so
+ * whatever the server had before it must have been in them.
  */
 export function faultsInCounts(server: ServerRows, { pushOf }: Diary): string[] {
   const bySku = Map.groupBy(server.get('stock_movements') ?? [], keyOf);

@@ -15,7 +15,7 @@ const MINUTE = 60_000;
 const STEP = 5 * MINUTE;
 const MOST_ROUNDS = 8;
 
-/** Everybody begins with the same goods and partners. */
+/** Gives all tills the same goods and partners to begin with. */
 export async function openingTime({ random, diary }: World, { tills }: Business): Promise<void> {
   const [owner] = tills;
   if (owner) await owner.do(() => stockUp(new Clerk(owner, random, diary)));
@@ -30,7 +30,7 @@ export async function trade(world: World, business: Business): Promise<void> {
   const mortality = random.pick([0, 0, 0.05, 0.2]);
   const share = random.pick([0, 0, 0.1, 0.3]);
   const refusals = random.pick([0, 0, 0.3]);
-  // The server is down all day, and nobody has noticed.
+  // On some days the server is down all the time, and nobody has noticed.
   const isOutage = random.chance(0.4);
   let duty = pickDuty(random, isUnlucky);
   const workAt = async (till: Till, index: number) => {
@@ -47,7 +47,7 @@ export async function trade(world: World, business: Business): Promise<void> {
       isPassing = false;
     };
     while (time.now < closing) {
-      // On the stroke of the clock, so that two tills sell in the same second.
+      // Everybody acts on the stroke of the clock, so that two tills sell in the same second.
       const step = isUnlucky ? 4 * STEP : random.between(1, 4) * STEP;
       await time.sleep(step - (time.now % STEP));
       if (!isOutage && random.chance(till.line.isOnline ? 0.3 : 0.15)) {
@@ -67,7 +67,7 @@ export async function trade(world: World, business: Business): Promise<void> {
     if (random.chance(0.3))
       await business.demote('13800000004').catch((error: Error) => diary.note('a', error.message));
     if (random.chance(0.4)) {
-      // Who signs in before would have to do so again.
+      // A user who signed in before the server is set back would have to do so again.
       await serverIsThrough;
       await business.openLateTill();
     }
@@ -76,7 +76,7 @@ export async function trade(world: World, business: Business): Promise<void> {
   await Promise.all([serverIsThrough, moveStaff(), ...work]);
 }
 
-/** Everybody is online again, until nothing is left to send or to fetch. Answers what is wrong then. */
+/** Synchronises all tills until nothing is left to send or to fetch, and returns what is wrong then. */
 export async function closingTime({ random, diary }: World, { tills }: Business): Promise<string[]> {
   diary.note('all', 'closing time');
   for (const till of tills) {

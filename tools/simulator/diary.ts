@@ -9,7 +9,7 @@ export interface VoidedBill {
   readonly till: string;
   readonly table: string;
   readonly billNo: string;
-  /** By which he has voided it. */
+  /** The action by which the user has voided it. */
   readonly action: VoidAction;
   /** The sale with which a receipt was taken back. */
   readonly withSale?: string;
@@ -20,7 +20,7 @@ export interface BillApart {
   readonly till: string;
   readonly table: string;
   readonly remark: string;
-  /** Never names the other one. */
+  /** The column that must never name the other one. */
   readonly column: string;
   readonly otherId: string;
 }
@@ -30,7 +30,7 @@ export interface WantedBill {
   readonly remark: string;
   readonly till: string;
   readonly table: string;
-  /** What its user was told. "uncertain": the program ended, or the server did not answer. */
+  /** The answer that its user got. "uncertain": the program ended, or the server did not answer. */
   outcome: 'booked' | 'refused' | 'uncertain' | undefined;
   billNo?: string | undefined;
 }
@@ -42,14 +42,14 @@ function countOne(counts: Map<string, number>, key: string): void {
   counts.set(key, (counts.get(key) ?? 0) + 1);
 }
 
-/** What has happened in a business, as its people know it. */
+/** The events of a business, as its people know them. */
 export class Diary {
   readonly bills: WantedBill[] = [];
   readonly voids: VoidedBill[] = [];
   readonly apart: BillApart[] = [];
-  /** What somebody has noticed that must not be. */
+  /** Things that somebody has noticed and that must not be. */
   readonly faults: string[] = [];
-  /** Of what a partner had owed before the books. */
+  /** Adjustments of what a partner had owed before the books. */
   readonly adjustments: { readonly till: string; readonly flowId: string }[] = [];
   /** The numbers that rows named which the server has refused, and why. */
   readonly refused: {
@@ -60,7 +60,7 @@ export class Diary {
   /** The push that has brought a movement of goods, by its id. */
   readonly pushOf = new Map<unknown, number>();
   private pushes = 0;
-  /** Somebody may meet the bills that waited then before the goods that are entered again for them. */
+  /** Whether the server was set back: somebody may meet waiting bills before their goods are entered again. */
   hasLostServer = false;
   /** How often the server has refused what, by the type of the conflict. */
   readonly conflicts = new Map<string, number>();
@@ -91,7 +91,7 @@ export class Diary {
     this.lines.push(`${at} ${who}: ${what}`);
   }
 
-  /** The server has lost what it had been sent. What still waits for it is kept. */
+  /** Forgets what the server has lost. Promises that still wait to be sent are kept. */
   forget(isWaiting: (promise: { readonly till: string; readonly name: string }) => boolean): void {
     for (const bill of this.bills) {
       const { till, remark } = bill;
@@ -133,7 +133,7 @@ export class Diary {
   }
 }
 
-/** A number that somebody else has used first is no refusal. */
+/** The refused rows. A number that somebody else has used first is no refusal. */
 function refusalsIn({ changes }: SyncPushRequest, answer: SyncPushResponse): Diary['refused'] {
   const { conflicts = [], errorDetails = {} } = answer;
   const refusals = conflicts.filter(

@@ -11,7 +11,7 @@ export function forgetBill(sent: string): {
   const { created = [], updated = [], deleted = [] } = request.changes[TABLE] ?? {};
   const bill = created[0]?.orderBillNo;
   if (!bill) return { received: sent, answer: (body) => body };
-  // What was given to the bill waits together with what takes it back.
+  // An allocation to the bill waits together with the one that takes it back.
   const { skipped = [], taken = [] } = Object.groupBy(created, ({ orderBillNo }) =>
     orderBillNo === bill ? 'skipped' : 'taken',
   );

@@ -4,7 +4,7 @@ import { forgetBill } from './forgotten-bill.ts';
 import { withClockError } from './take-over.ts';
 import type { SimulatedTime } from './time.ts';
 
-/** A server of its own kind may also have lost a bill. */
+/** The faults of a line. Besides those of a trial, the server may have lost a bill. */
 export type LineFault = Fault | { readonly kind: 'forget-bill' };
 export type LineFaultPlan = (request: TrialRequest) => LineFault | undefined;
 
@@ -12,7 +12,7 @@ export type LineFaultPlan = (request: TrialRequest) => LineFault | undefined;
 export class Line {
   isOnline = true;
   bytesPerMs = Number.POSITIVE_INFINITY;
-  /** What goes wrong with a request. */
+  /** Decides what goes wrong with a request. */
   faults: LineFaultPlan = () => undefined;
   onAnswer: (path: string, sent: string, answered: string) => void = () => undefined;
   private readonly server: Pick<LocalServer, 'answer'>;
@@ -31,7 +31,7 @@ export class Line {
     return Number.isFinite(this.bytesPerMs);
   }
 
-  /** Whatever is on its way is lost. */
+  /** Loses whatever is on its way. */
   breakOff(): void {
     this.breaks++;
   }
@@ -72,7 +72,7 @@ export class Line {
     if (!this.isOnline || breaks !== this.breaks) throw lost();
   }
 
-  /** The server has a clock of its own. */
+  /** Lets the server answer, by a clock of its own. */
   private async act(
     { pathname, search }: URL,
     { body, ...message }: { method: string; headers: Record<string, string>; body: string },
@@ -97,7 +97,7 @@ function lost(cause?: string): TypeError {
   return new TypeError('fetch failed', { cause });
 }
 
-/** Until the client gives up. */
+/** Waits until the client gives up. */
 function never(signal: AbortSignal | null | undefined): Promise<never> {
   return new Promise((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
 }

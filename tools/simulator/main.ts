@@ -64,7 +64,7 @@ function addCounts(sums: Map<string, number>, counts: Readonly<Record<string, nu
   for (const [name, times] of Object.entries(counts)) sums.set(name, (sums.get(name) ?? 0) + times);
 }
 
-/** The same for all failures of one cause. */
+/** The failure without its names and numbers, the same for all failures of one cause. */
 function withoutDetails(failure: string): string {
   return failure
     .slice(0, 300)

@@ -6,14 +6,14 @@ export interface ManyDays {
   readonly from: number;
   readonly count: number;
   readonly processes: number;
-  /** The name of a planted one. */
+  /** The name of a planted fault. */
   readonly fault?: string | undefined;
 }
 
 type TakeReport = (report: DayReport) => void;
 
 const SCRIPT = fileURLToPath(new URL('share-of-days.ts', import.meta.url));
-/** Many times what a day takes on a busy machine. */
+/** The limit for a day, many times what it takes on a busy machine. */
 const LONGEST_DAY_MS = 90_000;
 
 /** Lives through days of one seed after the other, shared out among processes. */

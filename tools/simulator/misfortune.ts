@@ -4,8 +4,8 @@ import type { Business, World } from './business.ts';
 const MINUTE = 60_000;
 
 /**
- * What befalls a business on some days: lines that are slow and break, or a server that goes on with the copy of the
- * morning. It draws from a source of its own, so that the other days stay as they are. Answers when the server is through.
+ * Lets some days have slow lines that break, or a server that goes on with the copy of the morning. The draws come from
+ * a source of their own, so that the other days stay as they are. Tells when the server is through.
  */
 export async function prepareMisfortune(
   { seed, time }: World,
@@ -33,7 +33,7 @@ export async function prepareMisfortune(
 
   async function loseServer(): Promise<void> {
     await time.sleep(random.between(60, 110) * MINUTE);
-    // People begin something every five minutes, and nobody is in the middle of it then.
+    // People begin something every five minutes, so nobody is in the middle of it then.
     await time.sleep(7.5 * MINUTE - (time.now % (5 * MINUTE)));
     while (time.now < closing && !business.canBeSetBack) await time.sleep(5 * MINUTE);
     if (time.now < closing) await business.setBack();

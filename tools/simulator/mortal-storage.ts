@@ -2,7 +2,7 @@ import { Storage } from '@marwinto/object-store';
 
 /** The storage of a program that can be killed between any two writes. */
 export class MortalStorage extends Storage {
-  /** How many writes it still lives. */
+  /** The number of writes before the program is killed. */
   writesLeft = Number.POSITIVE_INFINITY;
   isDead = false;
   private depth = 0;
@@ -19,7 +19,7 @@ export class MortalStorage extends Storage {
     return this.write(() => super.bulkStep(work));
   }
 
-  /** What has been written stays; nothing else reaches the file. */
+  /** Ends the program: what has been written stays, and nothing else reaches the file. */
   die(): void {
     this.isDead = true;
     this.close();

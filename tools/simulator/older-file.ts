@@ -43,8 +43,8 @@ type Version = SqlRow & {
 };
 
 /**
- * Older programs put money on a sale by writing a new version of it, to which they tied the allocation. Some left out
- * numbers.
+ * Settles sales as older programs did: with a new version of the sale, to which the allocation is tied. Some skipped
+ * sequence numbers.
  */
 export function settleByVersions(storage: Storage, random: Random): void {
   const pending = storage.all<PendingAllocation>(

@@ -8,7 +8,7 @@ interface Mistake {
   readonly wrong: string;
 }
 
-/** What the simulated days must notice. */
+/** The faults that the simulated days must notice. */
 export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
   /** The server stores an allocation twice that two tills have made. */
   'allocation-twice': [
@@ -23,7 +23,7 @@ export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
         'if (page.page?.nextCursor) writeInitialPullCursor(database, { cursor: page.page.nextCursor, schemaVersion });',
     },
   ],
-  /** Of the conflicts about the versions of a document the wrong one decides. */
+  /** The wrong one of several conflicts about a document's versions decides. */
   'wrong-version': [
     {
       file: 'packages/client-core/src/conflicts/decisions/intent-facts.ts',
@@ -98,7 +98,7 @@ export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
         "Array.from(DOCUMENT_EVENT_SOURCED_DETAIL_TABLES, (table) => ({ table, fkColumn })).filter(({ table }) => table !== 'purchase_order_details')",
     },
   ],
-  /** Who has the number that somebody else has left is taken for him. */
+  /** A partner who has the former number of another one is taken for him. */
   'number-of-before': [
     {
       file: 'packages/client-core/src/conflicts/service/pull-detection.ts',
@@ -152,7 +152,7 @@ export function plantFault(name: string): void {
   });
 }
 
-/** By the addresses of their modules. */
+/** The sources with the fault, by the addresses of their modules. */
 export function sourcesWithFault(name: string): ReadonlyMap<string, string> {
   const mistakes = PLANTED_FAULTS[name];
   if (!mistakes) throw new Error(`There is no fault ${name}, but ${Object.keys(PLANTED_FAULTS).join(', ')}`);

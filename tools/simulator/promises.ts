@@ -3,10 +3,10 @@ import { VOID_BILLS } from './books.ts';
 import type { BillApart, Diary, VoidedBill, WantedBill } from './diary.ts';
 import type { Till } from './till.ts';
 
-/** Who compares pulled goods with what he has counted may give a count up without the server. */
+/** The table whose bills a till may give up by itself, when pulled movements don't fit what was counted. */
 const GIVEN_UP_HERE = 'inventory_checks';
 
-/** Of what was taken in or paid out, and of what takes it back. */
+/** The prefixes of the numbers of money, and of what takes it back. */
 const MONEY_PREFIXES = {
   receipts: RECEIPT_PREFIXES,
   payments: PAYMENT_PREFIXES,
@@ -15,7 +15,7 @@ const MONEY_PREFIXES = {
 
 const isMoney = (table: string): table is keyof typeof MONEY_PREFIXES => table in MONEY_PREFIXES;
 
-/** A bill that somebody was told of stands once. One that gave way was refused by the server, and he was told. */
+/** Finds bills, voids and adjustments that somebody was told of and that don't stand, unless he was told so. */
 export function brokenPromises(tills: readonly Till[], diary: Diary): string[] {
   const tillOf = ({ till }: { readonly till: string }) => tills.find(({ name }) => name === till) as Till;
   return [
@@ -59,8 +59,8 @@ function stateOf(till: Till, table: string, billNo: string): string | undefined 
 }
 
 /**
- * Money that was given back is no longer in the books. The server may refuse that, or the void of its sale, or know of
- * another bill that the money has paid meanwhile.
+ * Finds money in the books that was given back. The server may refuse that, or the void of its sale, or know of another
+ * bill that the money has paid meanwhile.
  */
 function faultOfMoneyBack(
   till: Till,
@@ -94,14 +94,14 @@ function faultOfMoneyBack(
   return `${left} of ${billNo} is still in the books, and was given back`;
 }
 
-/** Somebody else may have adjusted the same balance. */
+/** Finds an adjustment that is gone. Somebody else may have adjusted the same balance, but the user must be told. */
 function faultOfAdjustment(till: Till, flowId: string): string | undefined {
   const isThere = till.rows('select 1 from partner_ar_flows where id = ?', flowId).length > 0;
   const isTold = till.readNotices().some(({ id }) => id === flowId);
   return isThere || isTold ? undefined : `The adjustment ${flowId} is gone, and nobody was told`;
 }
 
-/** Whoever gave a number up and whoever got it are two. */
+/** Finds a bill that has gone over from the new owner of a number to the former one. */
 function faultOfIdentity(till: Till, { table, remark, column, otherId }: BillApart): string | undefined {
   const lines = table === 'purchase_orders' ? 'purchase_order_details' : table;
   const isOfOther = standing(till, { table, remark }).some(
@@ -113,7 +113,7 @@ function faultOfIdentity(till: Till, { table, remark, column, otherId }: BillApa
     : undefined;
 }
 
-/** The numbers under which a bill is in the books. The remark of one that takes another's place names that one first. */
+/** The numbers under which a bill is in the books. One that takes another's place names that one before the remark. */
 function standing(till: Till, { table, remark }: Pick<WantedBill, 'table' | 'remark'>): string[] {
   const column = table === 'expenses' ? 'description' : 'remark';
   return till
@@ -129,7 +129,7 @@ function wasTold(till: Till, billNo: string): boolean {
   return till.readNotices().some(({ label, reason }) => label.includes(billNo) || reason.includes(billNo));
 }
 
-/** A bill whose number somebody else had used first got another one, and its user was told both. */
+/** All numbers of a bill. When somebody else had used one first, the user was told the next. */
 function numbersOf(till: Till, billNo: string): string[] {
   const numbers = [billNo];
   for (const number of numbers) {

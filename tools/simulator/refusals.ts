@@ -2,10 +2,10 @@ import type { FaultPlan } from '../../apps/local-server/src/index.ts';
 import type { Random } from '../shop/random.ts';
 import type { LineFault, LineFaultPlan } from './line.ts';
 
-/** More than a push has of most tables. */
+/** The range of places at which a row is refused, more than a push has of most tables. */
 const MOST_ROWS = 12;
 
-/** Each with the odd way in which an old server may refuse its rows. A detail alone brings no copy: such rows are new here. */
+/** Tables with the odd way in which an old server refuses their rows: by a detail alone only where all rows are new. */
 const REFUSED_TABLES = {
   stock_movements: 'error-detail',
   receipts: 'error-detail',
@@ -31,20 +31,20 @@ const REFUSED_TABLES = {
   expenses: 'error-detail',
 } as const;
 
-/** Those of a bad line, and besides a share of refusals. */
+/** The faults of a bad line, and besides a share of refusals. */
 export function faultsOf(random: Random, faults: FaultPlan | 0, refusals: number): LineFaultPlan {
   return (request) => {
     if (request.path.endsWith('/pull') && random.chance(refusals / 3)) {
       return { kind: 'forget-cursor', of: random.pick(['page', 'catalogue']) };
     }
     if (request.path.endsWith('/push') && random.chance(refusals)) return refusal(random);
-    // The server has booked it, and its form is sent again.
+    // The server has booked the trade, and its form is sent again.
     if (request.path.includes('/commands/retail.') && random.chance(refusals)) return { kind: 'lose-answer' };
     return faults ? faults(request) : undefined;
   };
 }
 
-/** Some pushes are refused, and no others after them. */
+/** Refuses the first pushes, and no others after them. */
 export function refuseAtFirst(random: Random, times: number): LineFaultPlan {
   let left = times;
   return ({ path }) => (path.endsWith('/push') && left-- > 0 ? refusal(random) : undefined);

@@ -1,21 +1,21 @@
 import { createHash } from 'node:crypto';
 import { plantFault } from './planted-faults.ts';
 
-/** What one process tells the one that has started it. */
+/** The report of one day to the process that has started this one. */
 export interface DayReport {
   readonly seed: number;
   readonly failures: readonly string[];
-  /** How often the server has refused what. */
+  /** The number of refusals, by the type of the conflict. */
   readonly conflicts: Readonly<Record<string, number>>;
-  /** How often the tills have settled what in which way. */
+  /** The number of conflicts that the tills have settled, by the way. */
   readonly decisions: Readonly<Record<string, number>>;
-  /** Stands for all that has happened. */
+  /** The digest of all that has happened. */
   readonly digest: string;
 }
 
 const [share = '', fault] = process.argv.slice(2);
 const [first = 0, step = 1, end = 0] = share.split(',').map(Number);
-// Nobody waits for the other days when one of them has ended the run.
+// The other days don't matter when one of them has ended the run.
 process.on('disconnect', () => process.exit());
 if (fault) plantFault(fault);
 const { simulate } = await import('./simulate.ts');

@@ -5,7 +5,7 @@ import { setIdGenerator } from '@marwinto/object-store';
 import type { Random } from '../shop/random.ts';
 import type { SimulatedTime } from './time.ts';
 
-/** How far the clock of the machine is off on which something runs. */
+/** The clock error of the machine on which something runs. */
 const clockErrors = new AsyncLocalStorage<number>();
 
 export function withClockError<Result>(milliseconds: number, work: () => Result): Result {
@@ -36,10 +36,10 @@ class SimulatedTimer {
   }
 }
 
-/** So few that two tills give their bills the same numbers. */
+/** So few random numbers that two tills give their bills the same ones. */
 const UNLUCKY_DRAWS = [0.1, 0.7];
 
-/** Makes everything in this process depend on the simulated time and the one source of chance. Answers how to end it. */
+/** Ties everything in this process to the simulated time and the one source of chance. Returns how to end that. */
 export function takeOver(
   time: SimulatedTime,
   random: Random,
@@ -93,7 +93,7 @@ function replace(owner: object, name: string, value: unknown): () => void {
   };
 }
 
-/** Its dates are those of the language, so that nobody can tell. */
+/** A `Date` by the simulated clock, which nobody can tell from the real one. */
 function simulatedDate(now: () => number): DateConstructor {
   const RealDate = Date;
   function SimulatedDate(...given: []) {

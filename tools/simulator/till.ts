@@ -52,14 +52,14 @@ export class Till {
   readonly line: Line;
   readonly clients: ServerClients;
   scope: CatalogScope = { online: true, tenantId: '', userId: '', shopId: '', permissions: [] };
-  /** What the application believes. */
+  /** Whether the application believes that it is online. */
   seemsOnline = true;
   storage: MortalStorage | undefined;
-  /** The customers pay at once, or from what they have paid in. */
+  /** Whether the customers pay at once, or from what they have paid in. */
   isRetail = false;
-  /** What bills named that was not there while a synchronisation gave way. */
+  /** Goods and customers that bills named and that were missing while a synchronisation gave way. */
   readonly missedMeanwhile = new Set<string>();
-  /** What its user does while a synchronisation gives way. */
+  /** The work of the user while a synchronisation gives way. */
   pass: ((mayPass: MayPass) => Promise<void>) | undefined;
   private readonly shell: SharePreordersHost;
   private readonly options: TillOptions;
@@ -95,7 +95,7 @@ export class Till {
     };
   }
 
-  /** On the machine's own clock. */
+  /** Runs the work by the machine's own clock. */
   do<Result>(work: () => Result): Result {
     return withClockError(this.options.clockError, work);
   }
@@ -120,7 +120,7 @@ export class Till {
   async start(): Promise<void> {
     const { deviceId } = this.options;
     this.storage = this.openFile();
-    // Only this process has to survive, and nobody else reads the file.
+    // No other process reads the file, and it needn't survive a power cut.
     this.storage.all('pragma synchronous = off');
     this.storage.all('pragma locking_mode = exclusive');
     const { migratedFrom } = this.storage;
@@ -144,7 +144,7 @@ export class Till {
     return new MortalStorage({ file: this.file, schema: desktopSchema, migrations: desktopMigrations });
   }
 
-  /** What the user does with it. */
+  /** Runs an action of the user. */
   async run<Name extends ActionName>(
     name: Name,
     ...args: ActionArguments<Name>
@@ -157,7 +157,7 @@ export class Till {
     return answer as ActionAnswer<Name>;
   }
 
-  /** Hands over what somebody has ordered. */
+  /** Sells the goods of a preorder to its customer. */
   sellPreorder(input: CashSaleInput, preorderId: string): Promise<{ readonly billNo: string }> {
     const prepare = async () =>
       (await this.run('preparePreorderCheckout', input, preorderId)) as PreorderCheckoutInput;
@@ -165,9 +165,9 @@ export class Till {
   }
 
   private giveWay(): GiveWay {
-    // Whoever passes is no part of the synchronisation.
+    // The work that passes is no part of the synchronisation.
     const outside = AsyncLocalStorage.snapshot();
-    // What others change during a first pull comes with the next one.
+    // The changes of others during a first pull come with the next one.
     const known = this.storage?.getLocal('sync.last-pulled-at') ? findMissing(this) : undefined;
     return async (work, mayPass = 'everybody') => {
       const passing = this.line.isSlow ? outside(async () => this.pass?.(mayPass)) : undefined;
@@ -179,13 +179,13 @@ export class Till {
     };
   }
 
-  /** Asks for what is still missing. */
+  /** Synchronises, and tells whether the till now has everything. */
   async isFilled(): Promise<boolean> {
     try {
       await this.run('sync');
       return true;
     } catch {
-      // Over a bad line it takes several attempts.
+      // The line may be bad, so it can take several attempts.
       return false;
     }
   }
@@ -195,7 +195,7 @@ export class Till {
     await this.start();
   }
 
-  /** An older program was the last to have the file open, and knew less of each row. */
+  /** Restarts the program on a file that an older one had open last, which knew less of each row. */
   async restartWithOlderFile(version: number, random: Random): Promise<void> {
     await this.stop();
     this.storage = this.openFile();
@@ -205,7 +205,7 @@ export class Till {
     await this.start();
   }
 
-  /** The server has forgotten what this till has pulled: an empty file takes the place of the old one. */
+  /** Replaces the file by an empty one, because the server has forgotten what this till has pulled. */
   async startAnew(): Promise<void> {
     await this.stop();
     const previous = this.file;
@@ -224,7 +224,7 @@ export class Till {
   readonly rows = <Row extends object = SqlRow>(sql: string, ...params: (string | number)[]): Row[] =>
     this.storage?.all<Row>(sql, params) ?? [];
 
-  /** What the user is told of his work that was given up. */
+  /** The notices to the user about work that was given up. */
   readNotices(): readonly SyncNotice[] {
     const sql = `select value from local_storage where key like 'sync.notices%'`;
     return this.rows<{ value: string }>(sql).flatMap(({ value }): SyncNotice[] => JSON.parse(value));
@@ -261,7 +261,7 @@ export class Till {
     return { lastPulledAt, hasLaterRows };
   }
 
-  /** All that the server has. */
+  /** All rows that the server has. */
   async pullAll(): Promise<ReadonlyMap<string, readonly SyncRecord[]>> {
     const rows = new Map<string, SyncRecord[]>();
     let cursor: string | undefined;

@@ -6,7 +6,7 @@ interface Event {
   readonly run: () => void;
 }
 
-/** Kept from before anybody could take it over. */
+/** The real function, kept from before anybody could take it over. */
 const afterAllThatIsReady = endOfTurn;
 
 /**
@@ -26,7 +26,7 @@ export class SimulatedTime {
     return this.milliseconds;
   }
 
-  /** Answers how to call it off. */
+  /** Plans an event, and returns how to call it off. */
   after(delay: number, run: () => void): () => void {
     const event = { at: this.now + Math.max(0, delay || 0), run: AsyncResource.bind(run) };
     let place = this.events.length;

@@ -1,7 +1,7 @@
 import type { Randomness } from './randomness.ts';
 import type { RowStore, ServerDatabase } from './store/index.ts';
 
-/** Who changes something: everybody else hears of it. */
+/** The device that changes rows. The others of the tenant are told that there is something to pull. */
 export interface Writer {
   readonly tenantId: string;
   readonly userId: string;
@@ -10,7 +10,7 @@ export interface Writer {
 
 export type ChangeListener = (tenantId: string, writer: Writer | undefined) => void;
 
-/** What everything in the server works with. */
+/** The database, clock and randomness that all modules of the server share. */
 export class Backend {
   readonly database: ServerDatabase;
   readonly rows: RowStore;
@@ -25,7 +25,7 @@ export class Backend {
     this.now = parts.now;
   }
 
-  /** One transaction. After it, those who listen are told whose rows have changed. */
+  /** Runs the work in one transaction, then tells the listeners which tenants' rows have changed. */
   write<Result>(writer: Writer | undefined, work: () => Result): Result {
     const { result, changed } = this.rows.transaction(work);
     for (const tenantId of changed) {

@@ -4,15 +4,15 @@ import { isDamage } from '@marwinto/object-store';
 import { isDiskFull } from './http/http-server.ts';
 import { type LocalServer, startLocalServer } from './index.ts';
 
-/** What a parent process is told as soon as the server answers. */
+/** The message to a parent process as soon as the server answers. */
 export interface ServerReady {
   readonly address: string;
 }
 
-/** What it is told when the server can't start: it may have no terminal. */
+/** The message to a parent process when the server can't start: there may be no terminal that shows the failure. */
 export interface ServerFailure {
   readonly failure: string;
-  /** Only the owner can mend it. To start again meanwhile would get in the way. */
+  /** Only the owner can mend the cause. Starting again meanwhile would get in the way. */
   readonly isFinal: boolean;
 }
 
@@ -25,7 +25,7 @@ const { values } = parseArgs({
 });
 
 const directory = values.directory ? absolute(values.directory) : fail(USAGE);
-// The books of the shop are nobody else's on this computer, in whatever folder they lie.
+// No other account of this computer may read the shop's books, in whatever folder they lie.
 process.umask(0o077);
 await run().catch(giveUp);
 
@@ -38,7 +38,7 @@ async function run(): Promise<void> {
     port: values.port === undefined ? undefined : Number(values.port),
     empty: values.empty,
     onProgress: (share) => {
-      // Nothing else is heard meanwhile, and whoever starts the application again needs the directory.
+      // No event is heard meanwhile, so a lost parent is noticed here: the next start needs the directory.
       if (process.ppid !== parent) process.exit();
       const percent = Math.floor(share * 10) * 10;
       if (percent <= shown) return;
@@ -80,7 +80,7 @@ async function end(failure: ServerFailure): Promise<never> {
   return fail(failure.failure);
 }
 
-/** Whoever started the server doesn't have to remember it. */
+/** Waits for a signal, or for the end of the process that has started the server. */
 function untilOthersEnd(): Promise<void> {
   return new Promise((resolve) => {
     for (const event of ['SIGINT', 'SIGTERM', 'disconnect']) process.once(event, () => resolve());

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 
-/** Where all ids, tokens and codes come from, so that a trial can be repeated. */
+/** The source of all ids, tokens and codes, so that a trial can be repeated. */
 export class Randomness {
   private readonly bytes: (size: number) => Uint8Array;
 
@@ -22,7 +22,7 @@ export class Randomness {
     ].join('-');
   }
 
-  /** Nobody can guess it. */
+  /** A token that nobody can guess. */
   token(): string {
     return Buffer.from(this.bytes(32)).toString('base64url');
   }

@@ -30,15 +30,15 @@ import { SyncInterface } from './sync/interface.ts';
 import { tradeHandlers } from './trades/handlers.ts';
 
 export interface LocalServerOptions {
-  /** Everything that the server keeps is in here. */
+  /** The folder of everything that the server keeps. */
   readonly directory: string;
-  /** The one of the last start, unless given. */
+  /** The port; without one, that of the last start. */
   readonly port?: number | undefined;
   /** Starts with just a new business in place of the demo. Counts for a new directory only. */
   readonly empty?: boolean | undefined;
-  /** From 0 to 1, while the demo business is being written. */
+  /** Takes the share of the demo business that is written, from 0 to 1. */
   readonly onProgress?: ((progress: SeedProgress) => void) | undefined;
-  /** Stands for the text message that brings a login code. */
+  /** Takes a login code, in place of a text message. */
   readonly onLoginCode?: ((code: LoginCode) => void) | undefined;
   readonly onError?: ((error: unknown) => void) | undefined;
   /** The oldest client that may work here. Read anew for each request. */
@@ -49,7 +49,7 @@ export interface LocalServerOptions {
   readonly randomBytes?: ((size: number) => Uint8Array) | undefined;
   readonly faults?: FaultPlan | undefined;
   readonly pageSize?: number | undefined;
-  /** What a model would answer. Without them recognition and chat are refused. */
+  /** Answers in place of a model's. Without them recognition and chat are refused. */
   readonly recorded?: RecordedAnswers | undefined;
 }
 
@@ -70,13 +70,13 @@ const TOMBSTONES_KEPT_MS = 180 * 24 * 60 * 60 * 1000;
 
 export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
   const { directory, versions = {}, now = Date.now, onError = console.error } = options;
-  // The books of the shop lie here: nobody else on this computer is to read them.
+  // Only this account of the computer may read the folder, because the shop's books lie here.
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   const database = new ServerDatabase(join(directory, 'server.db'));
   const random = new Randomness(options.randomBytes);
   const mediaFolder = join(directory, 'media');
   const isNew = !database.get('select 1 from accounts');
-  // Outside the database, since it tells what was there when that is gone.
+  // Kept outside the database, to tell that there was a business when the database is gone.
   const mark = join(directory, 'holds-a-business');
   if (isNew) {
     if (existsSync(mark)) {

@@ -51,20 +51,20 @@ export async function voidSale(clerk: Clerk): Promise<void> {
   if (sale) await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo);
 }
 
-/** Of the wrong goods, which shows at once. */
+/** Sells the wrong goods, notices it at once and voids the sale. */
 export async function sellByMistake(clerk: Clerk): Promise<void> {
   await sell(clerk);
   const { billNo } = clerk.diary.bills.findLast(({ till }) => till === clerk.till.name) ?? {};
   if (billNo) await voidBill(clerk, 'sales_orders', 'voidSale', billNo);
 }
 
-/** One on which somebody has paid something later. */
+/** Voids a sale on which somebody has paid something later. */
 export async function voidPaidSale(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(PAID_SALES_SQL, clerk.till.scope.shopId);
   if (sale) await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo);
 }
 
-/** Voided to be put right: another sale takes its place, with its money. */
+/** Voids a sale to put it right: another one takes its place, with its money. */
 export async function reopenSale(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(clerk.random.pick([SALES_SQL, PAID_SALES_SQL]), clerk.till.scope.shopId);
   if (!sale) return;
@@ -89,7 +89,7 @@ export async function reopenSale(clerk: Clerk): Promise<void> {
   }));
 }
 
-/** All of a sale or a piece of it, for its money. */
+/** Takes back all of a sale or a piece of it, for its money. */
 export async function takeBack(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
   if (!sale) return;
@@ -103,7 +103,7 @@ export async function takeBack(clerk: Clerk): Promise<void> {
   if (remaining) await clerk.do('returnSale', billNo, 1, remaining);
 }
 
-/** Goods that somebody brings, with other goods for them. */
+/** Takes back goods that somebody brings, and often gives others for them. */
 export async function exchange(clerk: Clerk): Promise<void> {
   const { random } = clerk;
   const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
@@ -133,7 +133,7 @@ export async function voidExchange(clerk: Clerk): Promise<void> {
   if (bill) await voidBill(clerk, 'sales_exchanges', 'voidSalesExchange', bill.billNo);
 }
 
-/** What is open of a sale. */
+/** Collects all or half of what is open of a sale. */
 export async function collect(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(SALES_SQL, clerk.till.scope.shopId);
   if (!sale) return;

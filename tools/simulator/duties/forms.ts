@@ -35,19 +35,19 @@ export async function submitBy<Form, Answer>(
       bill.billNo = billNoOf(clerk, bill) ?? (attempt.answer as { readonly billNo?: string }).billNo;
       return attempt.answer;
     }
-    // Whoever has seen no answer sends the form again; a program that was killed may have lost it.
+    // A user who has seen no answer sends the form again, unless a killed program has lost it.
     if (bill.outcome === 'refused' || (attempt.kind === 'killed' && random.chance(0.3))) return undefined;
   }
   return undefined;
 }
 
-/** As by somebody who has seen no answer, and takes a line off meanwhile, or another amount. */
+/** The form as a user changes it who has seen no answer: without a line, or with another amount. */
 function changed<Form>(form: Form): Form {
   const { items, amount } = form as { readonly items?: readonly object[]; readonly amount?: number };
   return { ...form, ...(items && { items: items.slice(1) }), ...(amount && { amount: amount + 1 }) };
 }
 
-/** The application remembers what became of a form, even if the bill has given way meanwhile. */
+/** The number that the application remembers for a form, even if the bill has given way meanwhile. */
 function billNoOf({ till }: Clerk, { remark }: WantedBill): string | undefined {
   const [attempt] = till.rows<{ value: string }>(
     `select value from local_storage where value like '%"billNo"%' and value like '%' || ? || '%'`,
@@ -74,7 +74,7 @@ export async function voidBill(
   const attempt = await clerk.do(action, ...([billNo, ...more] as ActionArguments<VoidAction>));
   if (attempt.kind !== 'done') return;
   diary.voids.push({ till: till.name, table, billNo, action });
-  // The customer gets his money back at once.
+  // The receipts that were voided with the sale, because the customer gets the money back at once.
   const [, receiptNos = ''] = /收款单 ([\w、-]+) 一并作废/.exec(JSON.stringify(attempt.answer ?? '')) ?? [];
   for (const receiptNo of receiptNos.split('、').filter(Boolean)) {
     const source = receiptNo.slice(RECEIPT_PREFIXES.create.length);
@@ -83,7 +83,7 @@ export async function voidBill(
   }
 }
 
-/** Two people hear of the same mistake. */
+/** Voids a document that somebody else has voided, as when two people hear of the same mistake. */
 export async function voidWhatOthersVoid(clerk: Clerk): Promise<void> {
   const others = clerk.diary.voids.filter(({ till }) => till !== clerk.till.name);
   if (others.length === 0) return;

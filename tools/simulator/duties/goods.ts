@@ -7,14 +7,14 @@ export interface Goods {
   readonly skuId: string;
   readonly code: string;
   readonly specMode: 'single' | 'multi';
-  /** Somebody has to ask for it where nobody has set one. */
+  /** The retail price, or what a cashier asks for goods without one. */
   readonly price: number;
   readonly isOnSale: 0 | 1;
   readonly stock: number;
-  /** Of goods that are measured. */
+  /** The unit of goods that are measured. */
   readonly measureUnit: string | null;
   readonly packRatio: number | null;
-  /** The whole pack is sold. */
+  /** Whether the whole pack is sold. */
   readonly isByPack?: boolean;
   /** A colour and size that the catalogue may lack. */
   readonly registration?: SpecRegistration;
@@ -48,7 +48,7 @@ export function pickGoods(clerk: Clerk, most: number): Goods[] {
   );
 }
 
-/** The same of all that hangs in the shop: last year's goods are counted, moved and sent back too. */
+/** The same of all goods in the shop: last year's are counted, moved and sent back too. */
 export function pickShopGoods(clerk: Clerk, most: number): Goods[] {
   return pickSome(
     clerk,
@@ -79,7 +79,7 @@ export function findGoods(clerk: Clerk, lines: readonly PrefillLine[]): (readonl
 
 /** A line of a document as the forms send it. */
 export function lineOf(goods: Goods, count: number, unitPrice: number) {
-  // Of measured goods people take a piece.
+  // Measured goods are sold by the quarter.
   return lineWith(goods, goods.measureUnit ? safeMultiply(count, 0.25) : count, unitPrice);
 }
 

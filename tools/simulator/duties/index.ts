@@ -10,7 +10,7 @@ import { useAgain } from './used-again.ts';
 
 export type Duty = (clerk: Clerk) => Promise<unknown>;
 
-/** How often each is done, beside the others. */
+/** The duties, each with how often it is done beside the others. */
 const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
   [10, counter.sell],
   [2, counter.sellByMistake],
@@ -51,19 +51,19 @@ const DUTIES: readonly (readonly [times: number, duty: Duty])[] = [
 
 const PLAN = DUTIES.flatMap(([times, duty]) => Array.from({ length: times }, () => duty));
 
-/** Whatever comes up next. On an unlucky day people often err. */
+/** Picks the next duty. On an unlucky day people often err. */
 export function pickDuty(random: Random, isUnlucky: boolean): Duty {
   if (isUnlucky && random.chance(0.25)) return counter.sellByMistake;
   return random.chance(0.004) ? rush : random.pick(PLAN);
 }
 
-/** So many people come that others get it all in several parts. */
+/** Sells so much at once that the other tills get it in several parts. */
 async function rush(clerk: Clerk): Promise<void> {
   await stockRoom.addProduct(clerk);
   for (let sales = 0; sales < 40; sales++) await counter.sell(clerk);
 }
 
-/** What everybody finds when the day begins. */
+/** Gives a business the goods, partners and first documents with which the day begins. */
 export async function stockUp(clerk: Clerk): Promise<void> {
   for (let times = 0; times < 3; times++) {
     await stockRoom.addProduct(clerk);
@@ -75,7 +75,7 @@ export async function stockUp(clerk: Clerk): Promise<void> {
     await duty(clerk);
 }
 
-/** What is done while a synchronisation gives way: reads and sales may pass more often than the rest. */
+/** Works during a synchronisation that gives way: reads and sales may pass more often than the rest. */
 export async function pass(clerk: Clerk, mayPass: MayPass): Promise<void> {
   const { sell, voidSale, takeBack, exchange } = counter;
   const { changePrice, buyNewGoods, count } = stockRoom;

@@ -4,7 +4,7 @@ import { submit, voidBill } from './forms.ts';
 const partner = (clerk: Clerk, table: 'customers' | 'suppliers') =>
   clerk.pick<{ id: string; name: string }>(`select id, name from ${table} where is_deleted = 0 order by id`);
 
-/** Who was deleted can still owe something: another till had sold to him, or a receipt of his was voided. */
+/** A partner to settle with. A deleted one can still owe something: another till had sold to him, for example. */
 const accountHolder = (clerk: Clerk, table: 'customers' | 'suppliers') =>
   clerk.pick<{ id: string }>(
     `select id from ${table} where is_deleted = 0 or id in (
@@ -25,10 +25,10 @@ export async function receive(clerk: Clerk): Promise<void> {
   }));
 }
 
-/** The oldest bills are paid first, as many as the money is enough for. */
+/** Lets some money pay the oldest bills first, as many as it is enough for. */
 const settling = ({ random }: Clerk) => ({ ...(random.chance(0.5) && { allocationMode: 'auto' as const }) });
 
-/** Points that a customer is given, or loses. */
+/** Gives a customer points, or takes some away. */
 export async function adjustPoints(clerk: Clerk): Promise<void> {
   const customer = partner(clerk, 'customers');
   if (!customer) return;

@@ -4,7 +4,7 @@ import type { Clerk } from '../clerk.ts';
 import { submitBy } from './forms.ts';
 import { pickGoods, totalOf } from './goods.ts';
 
-/** Somebody orders goods that he will fetch later. */
+/** Takes an order of goods that the customer will fetch later. */
 export async function takeOrder(clerk: Clerk): Promise<void> {
   const { random, till } = clerk;
   const customer = clerk.pick<{ id: string }>('select id from customers where is_deleted = 0 order by id');
@@ -44,7 +44,7 @@ function lineOfOrder(product: PreorderProduct, quantity: number) {
   };
 }
 
-/** The customer comes for what he has ordered, and somebody else may have given it to him already. */
+/** Sells the goods of an order to the customer who comes for them, even if another till has done so already. */
 export async function handOver(clerk: Clerk): Promise<void> {
   const { till, random } = clerk;
   const { preorderApi } = till.clients;
@@ -77,7 +77,7 @@ function saleOf({ detail }: PreorderDetail, remark: string) {
   return { requestId: crypto.randomUUID(), customerId: detail.customerId ?? '', items, cash, remark };
 }
 
-/** The server may have sold the goods, whatever the line has made of its answer. */
+/** Reports a failure as uncertain when the server may have sold the goods, and only its answer is lost. */
 function tellOfDoubt(error: Error): never {
   if (resolveUnknownV2ErrorDisposition(error) !== 'keep_pending') throw error;
   throw new Error(`待确认：${error.message}`, { cause: error });

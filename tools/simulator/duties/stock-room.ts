@@ -19,7 +19,7 @@ const CODES = ['A1', 'A2', 'A3', 'A4', 'A5', 'A6'];
 const BY_WEIGHT = { measureUnit: 'kg' };
 const IN_BOXES = { packConversion: { packRatio: 6, packUnitName: '箱' } };
 
-/** Codes that several people give, each to a product of his own. Some don't know yet what it costs, or will. */
+/** Adds a product under a code that others may give to theirs. Its cost and price may not be known yet. */
 export async function addProduct(clerk: Clerk): Promise<string | undefined> {
   const { random } = clerk;
   const isMulti = random.chance(0.5);
@@ -52,7 +52,7 @@ interface ProductOnFile {
   readonly status: 'active' | 'inactive';
 }
 
-/** Of all its colours and sizes, or of some. */
+/** Changes the prices of a product for all its colours and sizes, or for some. */
 export async function changePrice(clerk: Clerk): Promise<void> {
   const { random } = clerk;
   const product = clerk.pick<ProductOnFile>(PRODUCTS_SQL);
@@ -75,7 +75,7 @@ export async function changePrice(clerk: Clerk): Promise<void> {
   await clerk.do('saveProduct', { businessId, code, specMode, skus: changed });
 }
 
-/** The season is over, or comes again. */
+/** Takes a product off sale at the end of its season, or puts it on sale again. */
 export async function changeSaleStatus(clerk: Clerk): Promise<void> {
   const product = clerk.pick<ProductOnFile>(PRODUCTS_SQL);
   if (!product) return;
@@ -126,14 +126,14 @@ export async function buy(clerk: Clerk, goods = pickGoods(clerk, 2)): Promise<vo
   }));
 }
 
-/** The supplier brings something that the shop has never had. */
+/** Buys something that the shop has never had, with goods that it knows. */
 export async function buyNewGoods(clerk: Clerk): Promise<void> {
   const productId = await addProduct(clerk);
   const isNew = (goods: Goods) => goods.productId === productId;
   await buy(clerk, [...findAllGoods(clerk).filter(isNew).slice(0, 1), ...pickGoods(clerk, 1)]);
 }
 
-/** Voided to correct a price: another purchase takes its place, with its money. */
+/** Voids a purchase to correct a price: another one takes its place, with its money. */
 export async function reopenPurchase(clerk: Clerk): Promise<void> {
   const bill = clerk.pick<{ billNo: string; supplierId: string }>(
     `select bill_no as billNo, supplier_id as supplierId from purchase_orders
@@ -177,7 +177,7 @@ export async function sendBack(clerk: Clerk): Promise<void> {
   }));
 }
 
-/** Customers don't wait until somebody has counted, nor until his count is booked. */
+/** Counts some goods. Sales go on between the look at the books and the booking of the count. */
 export async function count(clerk: Clerk): Promise<void> {
   const { random, till, diary } = clerk;
   const items = pickShopGoods(clerk, 3)
@@ -198,7 +198,7 @@ export async function count(clerk: Clerk): Promise<void> {
       clientRequestId: crypto.randomUUID(),
       remark,
     }));
-    // At once: a synchronisation may take back what was there.
+    // Checked at once, because a synchronisation may take back what was there.
     if (booked) diary.faults.push(...faultsInCount(till, booked.billNo));
   };
   await Promise.all([book(), isAlone ? undefined : sell(clerk)]);

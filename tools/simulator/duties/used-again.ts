@@ -9,8 +9,8 @@ interface Known {
 }
 
 /**
- * Somebody corrects a number, name or code, and gives the old one to somebody or something new. Most mistakes are noticed
- * soon.
+ * Corrects a number, name or code, and gives the old one to somebody or something new. Most mistakes are noticed
+ * soon, so it is mostly a recent one.
  */
 export async function useAgain(clerk: Clerk): Promise<void> {
   await clerk.random.pick([customerWithOldPhone, supplierWithOldName, goodsWithOldCode])(clerk);

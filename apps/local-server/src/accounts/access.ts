@@ -10,7 +10,7 @@ export interface Account {
   readonly isOwner: boolean;
 }
 
-/** Who asks. What somebody may do follows from here, never from what a request says. */
+/** The user who sends a request, as stored here. Rights follow from this record, never from what the request says. */
 export interface SignedInUser extends Account {
   readonly name: string;
   /** The digest of the token. */
@@ -72,7 +72,7 @@ export function permissionsOf({ permissions }: SyncRecord): string[] {
   return Array.isArray(codes) ? codes.filter((code) => typeof code === 'string') : [];
 }
 
-/** What the user may do in a shop of the own list. */
+/** The user's rights in one of the user's shops. */
 export function permissionsIn({ isOwner }: Pick<Account, 'isOwner'>, shop: AuthShopDto): readonly string[] {
   return isOwner ? EVERYTHING : shop.role.permissions;
 }
@@ -88,7 +88,7 @@ export function describeUser(backend: Backend, account: Account): AuthUserDto {
     phone,
     isSuperAdmin: isOwner,
     tenantId,
-    // Somebody without a shop is let in by none: the id of nothing is the honest one.
+    // A user without a shop gets an id that belongs to no shop.
     shopId: shops[0]?.id ?? NO_SHOP,
     shops,
   };

@@ -29,7 +29,7 @@ export function readBootstrap(
 ): V2BootstrapData {
   const { tenantId, userId } = user;
   const { shops, shopId: defaultShopId, tenantId: _, ...profile } = describeUser(backend, user);
-  // Whoever has lost the shop learns here where to go.
+  // A user who has lost the role in the client's shop is sent to the default shop.
   const currentShop = shops.find(({ id }) => id === client.shopId) ?? shops[0] ?? null;
   const tenant = backend.rows.get('tenants', tenantId, tenantId);
   const settings = loadSettings(backend, tenantId);

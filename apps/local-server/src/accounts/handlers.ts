@@ -20,7 +20,7 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
     const account = findAccount(backend, 'phone', phone);
     if (!account) throw new Refusal(404, 'AUTH_USER_NOT_FOUND', '该手机号尚未注册');
     const token = sessions.start(account.userId, deviceId);
-    // A disabled user learns it here and not at the next request.
+    // Identified at once, so that a disabled user is refused at the login and not at the next request.
     sessions.identify(token);
     return { token, needsPasswordSetup: !account.hasPassword, user: describeUser(backend, account) };
   };
@@ -65,7 +65,7 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
       return signIn(username, deviceId);
     },
     'auth.setPassword': ({ password }, { user }) => {
-      // Whoever finds a till signed in would otherwise keep the account. A repeated request is as good as the first.
+      // A password that is set stays, or anybody at a signed-in till could take over the account. A repetition passes.
       if (user.hasPassword && !hasPassword(user.phone, password)) {
         throw new Refusal(409, 'DOMAIN_RULE_REJECTED', '当前账号已设置密码');
       }
@@ -114,7 +114,7 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
       joinTenant(backend, user.userId, { tenantId, isOwner: false });
       assignShops(backend, { tenantId, userId: user.userId, shopRoles, createdBy: inviterId, at: now() });
       removeInvitation(backend, id);
-      // Every till still shows the business that was left.
+      // Ends the logins in the old business, whose data every till of the user still shows.
       sessions.endAllOf(user.userId);
       return { accepted: true };
     },
@@ -126,7 +126,7 @@ export function accountHandlers(backend: Backend, sessions: Sessions, codes: Log
   } satisfies Handlers;
 }
 
-/** Not as 401: nobody's login has ended. */
+/** Answers with status 400, because clients take a 401 for the end of their login. */
 function wrongCredentials(message: string): Refusal {
   return new Refusal(400, 'AUTH_INVALID_CREDENTIALS', message);
 }

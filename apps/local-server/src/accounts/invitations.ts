@@ -53,7 +53,7 @@ export function removeInvitation({ database }: Pick<Backend, 'database'>, id: st
   database.run('delete from invitations where id = ?', id);
 }
 
-/** As the invited and the inviting see it. What names a shop or role that is gone is no longer an invitation. */
+/** Names what an invitation offers, for both sides. Leaves out those whose shop, role or inviter is gone. */
 export function describeInvitations(
   { rows }: Pick<Backend, 'rows'>,
   invitations: readonly StoredInvitation[],

@@ -31,7 +31,7 @@ export class LoginCodes {
     this.announce({ phone, code });
   }
 
-  /** A code opens the door once. */
+  /** Tells whether the code is right. It counts only once. */
   redeem(phone: string, code: string): boolean {
     const sent = this.open.get(phone);
     if (!sent || sent.expiresAt <= this.backend.now() || sent.triesLeft <= 0) return false;

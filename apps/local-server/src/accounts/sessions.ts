@@ -59,7 +59,7 @@ export class Sessions {
     this.tellListeners();
   }
 
-  /** A user who is let in again gets a new token. */
+  /** Ends all logins of the user. A user who is let in again gets a new token. */
   endAllOf(userId: string): void {
     this.backend.database.run('delete from sessions where user_id = ?', userId);
     this.tellListeners();
@@ -70,7 +70,7 @@ export class Sessions {
     this.listeners.add(listener);
   }
 
-  /** After the transaction that ends the login, so that the listener sees it. */
+  /** Tells the listeners after the transaction that ends the login, so that they see it. */
   tellListeners(): void {
     for (const listener of this.listeners) setImmediate(listener);
   }

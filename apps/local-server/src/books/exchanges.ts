@@ -6,7 +6,7 @@ import {
 import type { compileExchangeLedger } from '@marwinto/shared/ledger';
 import { type Bill, type Customer, costedColumns, type RowWriter, row } from './rows.ts';
 
-/** What a compiled exchange stores. */
+/** The rows that a compiled exchange stores. */
 export function exchangeRows(
   write: RowWriter,
   bill: Bill,

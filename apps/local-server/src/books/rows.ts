@@ -35,7 +35,7 @@ export function row<M extends Model>(
   return { table: table.name, values };
 }
 
-/** What the rows of one event have in common. */
+/** The values that all rows of one event have in common. */
 export interface Bill {
   readonly tenantId: string;
   readonly shopId: string;
@@ -44,7 +44,7 @@ export interface Bill {
   readonly operatedBy: string;
 }
 
-/** Whose document it is. */
+/** The customer of a document. */
 export interface Customer {
   readonly id: string;
   readonly name: string;
@@ -256,7 +256,7 @@ function flowColumns(flow: Omit<LedgerArFlowRow, 'partnerType' | 'partnerId' | '
   };
 }
 
-/** What a line that takes goods out of the stock, or brings them back, says of their price and cost. */
+/** The quantity, price and cost of a line that takes goods out of the stock or brings them back. */
 export function costedColumns(detail: LedgerDetailRow) {
   return {
     quantity: detail.quantity,

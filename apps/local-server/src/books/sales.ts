@@ -3,7 +3,7 @@ import type { OrderPaymentStatus } from '@marwinto/shared/documents';
 import type { compileSaleLedger } from '@marwinto/shared/ledger';
 import { type Bill, type Customer, costedColumns, type RowWriter, row } from './rows.ts';
 
-/** What a compiled sale stores. */
+/** The rows that a compiled sale stores. */
 export function saleRows(
   write: RowWriter,
   bill: Bill,

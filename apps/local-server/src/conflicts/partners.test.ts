@@ -9,7 +9,7 @@ import {
 } from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
 import { loseAnswer, MOMENTS, pushInTurn } from './testing/two-tills.ts';
 
-/** What a known partner is corrected to, and who is entered meanwhile at the other till. */
+/** Corrections of a known partner, each with a partner who is entered meanwhile at the other till. */
 const CORRECTIONS = [
   {
     called: 'a customer’s number',

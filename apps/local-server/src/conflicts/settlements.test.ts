@@ -62,7 +62,7 @@ it.each([
     const { source, changes } = payBy(one.desk, sale, 15);
     await one.write(...changes);
     await one.sync();
-    // Whoever takes it back doesn't know what it has paid.
+    // The till that takes the money back doesn't know what it has paid.
     await other.write(changesOf(other.desk.cancelReceipt(source, customer, 15, false)));
     await other.sync();
     await other.write(other.desk.allocation(sale, 20).changes);
@@ -157,7 +157,7 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
       { paid_amount: settled.reduce((sum, amount) => sum + amount) },
     ]);
     expect(one.count('receipts')).toBe(2);
-    // The money is told of that found no place on the sale.
+    // Each receipt that found no place on the sale has its notice.
     expect(told(other)).toHaveLength(2 - settled.length);
   });
 

@@ -43,7 +43,7 @@ export class HintSocket {
 
   listenOn(http: Server): void {
     http.on('upgrade', (request: IncomingMessage, stream, head) => {
-      // Whoever sends it may write anything there, also what is no path.
+      // The sender may write anything as the URL, so parsing it must not throw.
       const pathname = URL.parse(request.url ?? '/', 'http://localhost')?.pathname;
       if (pathname !== API_ENDPOINTS.SYNC.EVENTS || !readOwnAddress(request.headers)) {
         stream.destroy();
@@ -64,7 +64,7 @@ export class HintSocket {
       socket.close(SYNC_HINT_WS_CLOSE_CODES.AUTH_TIMEOUT);
     }, AUTH_LIMIT_MS);
     let listener: Listener | undefined;
-    // A broken frame ends the connection, which is told by its closing.
+    // A broken frame also closes the connection, and the close event does the rest.
     socket.on('error', () => undefined);
     socket.on('message', (data) => {
       const message = readMessage(data);

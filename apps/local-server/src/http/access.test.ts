@@ -48,7 +48,7 @@ it.each([
   };
   const connect = (path: string) => ask(path, upgrade).catch(() => 'cut off');
   expect(await connect('/api/sync/events')).toBe(isAnswered ? 101 : 'cut off');
-  // No address at all, which ends nothing but the request.
+  // This is no address at all, and ends nothing but the request.
   expect(await connect('//')).toBe('cut off');
 });
 

@@ -13,13 +13,13 @@ interface Limit {
 const HOUR_MS = 60 * 60 * 1000;
 const DAY_MS = 24 * HOUR_MS;
 
-/** A code has four digits: whoever guesses all day long finds one in two hundred days. */
+/** A code has four digits: with 50 wrong guesses a day, finding one takes about two hundred days. */
 const LIMITS: Partial<Record<Kind, Limit>> = {
   sms: { inMs: HOUR_MS, perNumber: 20, inAll: 100 },
   auth: { inMs: DAY_MS, perNumber: 20, inAll: 50 },
 };
 
-/** Counts the codes that are asked for and the logins that fail. Whoever can end the server gets no new tries by it. */
+/** Counts requested codes and failed logins, in the database, so that a restart of the server gives no new tries. */
 export class Attempts {
   private readonly backend: Pick<Backend, 'database' | 'now'>;
 
@@ -27,13 +27,13 @@ export class Attempts {
     this.backend = backend;
   }
 
-  /** Counts before the outcome is known, since many may come at once. The answer takes back what has succeeded. */
+  /** Counts a try before its outcome is known, since many may come at once. Returns how to take a right one back. */
   begin(kind: Kind, number: string): () => void {
     const limit = LIMITS[kind];
     if (!limit) return () => undefined;
     const { database } = this.backend;
     const now = this.backend.now();
-    // The clock was wrong, or has been set back for new tries: those before count from now on, and not for years.
+    // Tries in the future come from a clock that was wrong or was set back. They count from now on, not for years.
     database.run('update attempts set at = ? where at > ?', now, now);
     database.run('delete from attempts where at <= ?', now - DAY_MS);
     const recent = database.get(
@@ -52,7 +52,7 @@ export class Attempts {
       now,
     );
     return () => {
-      // A code that was sent stays sent.
+      // A code that was sent still counts, however it is used.
       if (kind === 'auth') database.run('delete from attempts where id = ?', Number(attempt?.id));
     };
   }

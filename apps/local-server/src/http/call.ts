@@ -4,7 +4,7 @@ import { permissionsIn, type SignedInUser } from '../accounts/access.ts';
 import type { Writer } from '../backend.ts';
 import { Refusal, refusalOf } from './refusal.ts';
 
-/** Who asks, from which device and in which shop. */
+/** The user, device and shop of one request. */
 export class Call {
   readonly requestId: string;
   readonly deviceId: string | undefined;

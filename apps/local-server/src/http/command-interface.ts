@@ -20,7 +20,7 @@ import { Refusal } from './refusal.ts';
 
 const PATH = /^\/api\/v2(\/bootstrap|\/(?:queries|commands|streams)\/([\w.]+))$/;
 
-/** From somebody who hasn't signed in. */
+/** The largest request that is read without a login. */
 const MOST_PUBLIC_BYTES = 64 * 1024;
 
 type AnyHandler = (input: unknown, call: Call) => unknown;
@@ -100,7 +100,7 @@ export class CommandInterface {
   }
 
   private beginAttempt({ name, rateLimit }: V2Contract, input: unknown, call: Call): () => void {
-    // Whoever finds a till signed in learns by it whether a password is the right one, as at a login.
+    // Counted like a login, because the answer tells anybody at a signed-in till whether a password is the right one.
     return name === 'auth.setPassword'
       ? this.attempts.begin('auth', call.user.phone)
       : this.attempts.begin(rateLimit, numberIn(input));
@@ -168,7 +168,7 @@ async function readInput(contract: V2Contract, request: HttpRequest): Promise<un
   return data;
 }
 
-/** Of whoever wants to sign in. */
+/** The phone number with which somebody wants to sign in. */
 function numberIn(input: unknown): string {
   const { phone, username = '' }: { readonly phone?: string; readonly username?: string } = Object(input);
   return phone ?? username;

@@ -6,7 +6,7 @@ import { Refusal } from './refusal.ts';
 export interface Command {
   readonly name: string;
   readonly tenantId: string;
-  /** What the client calls it, and calls it again when it has had no answer. */
+  /** The client's own key of the command, which it repeats when it has had no answer. */
   readonly key: string;
   readonly input: unknown;
 }
@@ -63,7 +63,7 @@ export class CommandLog {
     return { data: JSON.parse(String(known.answer)), replayed: true };
   }
 
-  /** In the transaction of what the command writes: there is never the one without the other. */
+  /** Stores the answer in the transaction of the command's rows, so that there is never the one without the other. */
   private record({ name, tenantId, key, input }: Command, data: unknown): Outcome {
     const { database, now } = this.backend;
     database.run(

@@ -6,7 +6,7 @@ const MOST_BYTES = 256 * 1024 * 1024;
 export interface Answer {
   readonly status: number;
   readonly headers?: Readonly<Record<string, string>> | undefined;
-  /** In parts that come one after the other, it is sent as it comes. */
+  /** A body that comes in parts is sent part by part, as they come. */
   readonly body?: string | Uint8Array | AsyncIterable<string> | undefined;
 }
 

@@ -1,20 +1,20 @@
 import { createHash } from 'node:crypto';
 import type { SyncErrorCode } from '@marwinto/shared/errors';
 
-/** What a trial lets go wrong with one request. */
+/** The ways in which a trial lets one request go wrong. */
 export type Fault =
-  /** Nobody ever gets the request. */
+  /** The request never reaches the server. */
   | { readonly kind: 'lose-request' }
-  /** It is done, but the answer gets lost. */
+  /** The request is carried out, but its answer gets lost. */
   | { readonly kind: 'lose-answer' }
   /** The answer breaks off in the middle. */
   | { readonly kind: 'cut-off' }
-  /** It arrives and is done twice; the second answer counts. */
+  /** The request is carried out twice, and the second answer counts. */
   | { readonly kind: 'twice' }
   /** No answer, and no end of the connection. */
   | { readonly kind: 'hang' }
   | { readonly kind: 'late'; readonly ms: number }
-  /** It is only done after a while. Meanwhile a command's key is taken. */
+  /** The request is carried out only after a while. Meanwhile a command's key is taken. */
   | { readonly kind: 'slow'; readonly ms: number }
   | { readonly kind: 'status'; readonly status: number }
   | { readonly kind: 'redirect' }
@@ -23,7 +23,7 @@ export type Fault =
   | {
       readonly kind: 'refuse-row';
       readonly table: string;
-      /** Which one, counted round and round: the first new one without it, after the new ones the changed ones. */
+      /** The place of the refused row, counted round and round: first the new rows, then the changed ones. */
       readonly place?: number;
       readonly code: SyncErrorCode;
       /**
@@ -32,7 +32,7 @@ export type Fault =
        */
       readonly as: 'conflict' | 'error-detail' | 'orphan' | 'delete';
     }
-  /** A pull's place is forgotten: that of its next page, or all that went before. */
+  /** The server forgets the place of a pull: that of its next page, or all that went before. */
   | { readonly kind: 'forget-cursor'; readonly of: 'page' | 'catalogue' };
 
 export interface TrialRequest {
@@ -44,7 +44,7 @@ export interface TrialRequest {
 
 export type FaultPlan = (request: TrialRequest) => Fault | undefined;
 
-/** What a bad line does. A client gets over it by asking again. */
+/** The faults of a bad line. A client gets over them by asking again. */
 const FAULTS_OF_THE_LINE: readonly Fault[] = [
   { kind: 'lose-request' },
   { kind: 'lose-answer' },

@@ -16,7 +16,7 @@ const RUBBISH: Answer = { status: 200, headers: { 'content-type': 'text/html' },
 const REDIRECT: Answer = { status: 302, headers: { location: 'http://127.0.0.1:9/' } };
 const FOREIGN = json(403, { code: 'FORBIDDEN', message: '本机业务服务不接受来自其他网页的请求' });
 
-/** Serves this machine alone. What a trial lets go wrong goes wrong here. */
+/** Serves this machine alone, and lets requests go wrong as a trial plans it. */
 export class HttpServer {
   readonly server: Server;
   private readonly route: Route;
@@ -47,7 +47,7 @@ export class HttpServer {
     });
   }
 
-  /** During a request the one by which its client knows the server. */
+  /** The server's address; during a request, the one by which its client knows the server. */
   get address(): string {
     return (
       this.askedAddress.getStore() ?? `http://${LOOPBACK}:${(this.server.address() as AddressInfo).port}`
@@ -87,7 +87,7 @@ export class HttpServer {
         return await send(response, RUBBISH);
     }
 
-    // A client that gives up takes nothing back: its request is carried out all the same.
+    // Reads the whole request first, because it is carried out even when its client gives up.
     if (fault) await request.bytes();
     if (fault?.kind === 'twice') await this.answer(request, fault);
     const answer = await this.answer(request, fault);

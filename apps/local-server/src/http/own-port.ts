@@ -2,7 +2,7 @@ import { randomInt } from 'node:crypto';
 import type { ServerDatabase } from '../store/index.ts';
 import type { HttpServer } from './http-server.ts';
 
-/** Below those that a system hands out by itself: any program's connection may hold one of them for a while. */
+/** Below the ports that a system hands out by itself, because any program's connection may hold one of those. */
 const PORTS = [20_000, 32_768] as const;
 const MOST_TRIES = 20;
 

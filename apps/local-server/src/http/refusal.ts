@@ -1,7 +1,7 @@
 import { ERROR_MESSAGES, type ErrorCode } from '@marwinto/shared/errors';
 import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
 
-/** An answer against the client's wish. The client decides by status and code, and shows the message. */
+/** The refusal of a request. The client decides by status and code, and shows the message. */
 export class Refusal extends Error {
   override readonly name = 'Refusal';
   readonly status: number;
@@ -21,7 +21,7 @@ export function refusalOf(status: number, code: ErrorCode): Refusal {
   return new Refusal(status, code, ERROR_MESSAGES[code]);
 }
 
-/** What a rule of the business says no to. */
+/** The refusal of a request that breaks a rule of the business. */
 export function businessRefusal(
   message: string,
   code: string = V2_ERROR_CODES.DOMAIN_RULE_REJECTED,

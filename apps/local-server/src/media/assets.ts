@@ -11,7 +11,7 @@ type Purpose = 'read' | 'write';
 
 export const NO_PICTURE = '只能上传 JPEG、PNG 或 WebP 图片';
 
-/** What is stored of a picture; its addresses are made anew each time. */
+/** The stored record of a picture; its addresses are made anew each time. */
 export interface StoredAsset
   extends Pick<MediaAssetDto, 'id' | 'scope' | 'status' | 'mimeType' | 'sizeBytes' | 'originalKey'> {
   readonly tenantId: string;
@@ -20,12 +20,12 @@ export interface StoredAsset
 const ADDRESS_LIFETIME_MS = 60 * 60 * 1000;
 const PATH = /^\/media\/([0-9a-f-]{36})$/;
 
-/** Keeps the pictures of products as files. Whoever has an address may use it, until it runs out. */
+/** Keeps the pictures of products as files. An address works without a login, until it runs out. */
 export class Assets {
   private readonly backend: Backend;
   private readonly folder: string;
   private readonly baseUrl: () => string;
-  /** Addresses end with the process that made them. */
+  /** Signs the addresses, which therefore end with the process that made them. */
   private readonly secret: string;
 
   constructor(backend: Backend, options: { readonly folder: string; readonly baseUrl: () => string }) {
@@ -46,13 +46,13 @@ export class Assets {
     );
   }
 
-  /** A picture that nobody has to upload. */
+  /** Stores a picture that the server brings itself, without an upload. */
   store(asset: Omit<StoredAsset, 'status' | 'sizeBytes'>, bytes: Uint8Array): void {
     writeFileSync(this.fileOf(asset.id), bytes);
     this.save({ ...asset, status: 'ready', sizeBytes: bytes.length });
   }
 
-  /** Of the tenant alone, unless others may see it too. */
+  /** Finds a picture of the tenant, or of any tenant when none is given. */
   find(id: string, tenantId?: string): StoredAsset {
     const asset = this.lookUp(id);
     if (!asset || (tenantId !== undefined && asset.tenantId !== tenantId)) throw notFound('图片不存在');

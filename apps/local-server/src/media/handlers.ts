@@ -32,7 +32,7 @@ export function mediaHandlers({ random }: Backend, assets: Assets) {
     },
     'media.getAccessUrls': ({ id }, { user }) => ({ asset: assets.describe(assets.find(id, user.tenantId)) }),
     'media.getAccessUrlsBatch': ({ assetIds }, { user }) => ({
-      // One picture that is gone doesn't hide the others.
+      // A picture that is gone is left out, so that the others are still shown.
       assets: assetIds.flatMap((id) => {
         const asset = assets.lookUp(id);
         return asset?.tenantId === user.tenantId ? assets.describe(asset) : [];

@@ -11,13 +11,13 @@ const DAY_MS = 24 * 60 * 60 * 1000;
 
 interface StoredPost extends Omit<NewArrivalPost, 'mediaAssets' | 'shopName' | 'contact'> {
   readonly mediaAssetIds: readonly string[];
-  /** Nobody counts twice. */
+  /** The users who have seen the post, each of whom counts once. */
   readonly viewers: readonly string[];
 }
 
 type PostText = Pick<NewArrivalPost, 'title' | 'description' | 'marketplace' | 'category' | 'shopAddress'>;
 
-/** What the shops show each other of their new goods. */
+/** The posts by which shops show each other their new goods. */
 export function newArrivalHandlers(backend: Backend, assets: Assets) {
   const { database, rows, random, now } = backend;
 
@@ -154,7 +154,7 @@ export function newArrivalHandlers(backend: Backend, assets: Assets) {
   } satisfies Handlers;
 }
 
-/** A post is written as a whole: what is left out is gone. */
+/** The texts of a post. An update replaces all of them, so a text that it leaves out is gone. */
 function textOf({ title, description, marketplace, category, shopAddress }: PostText): PostText {
   return { title, description, marketplace, category, shopAddress };
 }

@@ -4,7 +4,7 @@ const FORMATS: readonly (readonly [mimeType: string, firstBytes: RegExp])[] = [
   ['image/webp', /^52494646.{8}57454250/],
 ];
 
-/** What the picture is by its own bytes: its name may say something else. */
+/** The type of a picture by its first bytes, because its name may say something else. */
 export function findPictureType(bytes: Buffer): string | undefined {
   const firstBytes = bytes.toString('hex', 0, 12);
   return FORMATS.find(([, pattern]) => pattern.test(firstBytes))?.[0];

@@ -50,7 +50,7 @@ export function preorderHandlers(backend: Backend) {
     if (preorder.status === 'submitted') return preorder;
     throw new Refusal(409, 'PREORDER_ALREADY_FINISHED', '该预订单已结账');
   };
-  /** Another till may have changed it since. The last change may also be the form's own, whose answer got lost. */
+  /** Refuses a preorder that was changed since the form has read it, unless by the form's own lost request. */
   const findSeen = (call: Call, { requestId, seenRevision, clientRequestId }: Change): StoredPreorder => {
     const preorder = findOpen(call, requestId);
     const { content } = preorder;

@@ -6,13 +6,13 @@ import type {
 import type { Backend } from '../backend.ts';
 import type { SqlRow } from '../store/index.ts';
 
-/** A cancelled one is only kept as a place in the list. */
+/** A cancelled preorder is only kept because the next page of a list may begin after it. */
 export type PreorderStatus = 'submitted' | 'finish' | 'cancelled';
 
-/** What the customer wants, as it was priced when it was saved. */
+/** The goods that the customer wants, priced as they were when the preorder was saved. */
 export interface PreorderContent {
   readonly revision: string;
-  /** Of the form that has saved it last. */
+  /** The id of the form that has saved the preorder last. */
   readonly clientRequestId?: string | undefined;
   readonly customerId: string;
   readonly customerName: string;
@@ -51,7 +51,7 @@ export function findPreorder(
   return row && readPreorder(row);
 }
 
-/** The newest first. */
+/** Lists the newest preorders first. */
 export function listPreorders(
   { database }: Storage,
   { tenantId, shopId }: PreorderPlace,
@@ -115,7 +115,7 @@ function readPreorder(row: SqlRow): StoredPreorder {
     requestId,
     status: row.status as PreorderStatus,
     submittedAt: Number(row.submitted_at),
-    // Earlier versions have named none.
+    // Preorders of earlier versions have no revision, so their id stands for it.
     content: { revision: requestId, ...JSON.parse(String(row.value)) },
   };
 }

@@ -7,7 +7,7 @@ import type { PastRights } from '../organisation/past-rights.ts';
 import { readSentRow, type SentRow } from '../store/index.ts';
 import { isInFuture } from '../trades/future.ts';
 
-/** Who pushes, and what the user may do where. */
+/** The user who pushes, with the rights in each shop. */
 export interface PushScope {
   readonly tenantId: string;
   readonly userId: string;
@@ -22,27 +22,27 @@ export interface PushContext extends PushScope {
 }
 
 /**
- * A row of a push beside what is here under its id. Its `record` is what will be stored, and all that is judged: a row that
- * is here for good stays as it is, whatever comes under its id.
+ * A pushed row beside the stored one with its id. The checks judge `record`, which is what will be stored: a row that
+ * is never changed stays as it is stored, whatever comes under its id.
  */
 export interface PushedRow extends SentRow {
   readonly table: string;
   readonly id: string;
   readonly operation: SyncWriteOperation;
-  /** As it came. A client that is refused gets it back. */
+  /** The row as it came. A client that is refused gets it back. */
   readonly sent: SyncRecord;
-  /** What the client takes the row for. */
+  /** The row as the client has it, also where `record` keeps the stored one. */
   readonly claimed: SyncRecord;
-  /** A customer who is created again. No column tells it. */
+  /** Whether the row creates a deleted customer again, which no column tells. */
   readonly isBroughtBack: boolean;
   readonly stored: SyncRecord | undefined;
-  /** Whose row has the id, when it is another tenant's. */
+  /** The tenant that owns the row with this id, when it is another one. */
   readonly foreignTenantId: string | undefined;
-  /** Whether the client takes it for new. It may be wrong, when an answer got lost. */
+  /** Whether the client lists the row as new. A client that has lost an answer is wrong about it. */
   readonly isListedAsNew: boolean;
 }
 
-/** In the order in which rows may name each other. */
+/** Reads the pushed rows, in the order in which they may name each other. */
 export function readBatch({ backend, tenantId, userId }: PushContext, changes: SyncChangeSet): PushedRow[] {
   const now = backend.now();
   const read = (table: string, id: string) => {
@@ -57,7 +57,7 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
     const isChangeable = getSyncStrategy(table) === 'LWW';
     const { created = [], updated = [], deleted = [] } = changes[table] ?? {};
     const isNew = new Set(created.map(({ id }) => id));
-    // A row that is named twice is as it was named last.
+    // Of a row that is named twice, the last record counts.
     const named = new Map([...created, ...updated].map((record) => [record.id, record]));
     const pushed = Array.from(named.values(), (sent): PushedRow => {
       const id = String(sent.id);
@@ -74,7 +74,7 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
     });
     const removed = deleted.flatMap((id): PushedRow[] => {
       const { stored, foreignTenantId } = read(table, id);
-      // What isn't here needs no deletion.
+      // A row that isn't here needs no deletion.
       if (!stored) return [];
       return [
         {
@@ -87,13 +87,13 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
   });
 }
 
-/** A new row with what a till may leave open, or have wrong by its clock. */
+/** Completes a new row where a till may leave a value open, or have it wrong by its clock. */
 function completeNew(table: string, record: SyncRecord, userId: string, now: number): SyncRecord {
-  // Money that nobody has taken in would lie in nobody's drawer. Later versions keep the name of the first.
+  // Money without an author would lie in nobody's drawer. Later versions keep the author of the first.
   const isFirst = (record.sequence ?? 1) === 1;
   const authors = ['operatedBy', 'userId', ...(isFirst ? ['createdBy'] : [])];
   const nameless = authors.filter((field) => record[field] === '');
-  // What is dated to a day that has yet to come would be in no drawer and no report until then.
+  // Rows that are dated to a coming day would be in no drawer and no report until then.
   const dates = getSyncStrategy(table) === 'LWW' ? [] : getDateFieldsForTable(table);
   const ahead = dates.filter((field) => isInFuture(Number(record[field]), now));
   const corrections = [
@@ -103,7 +103,7 @@ function completeNew(table: string, record: SyncRecord, userId: string, now: num
   return { ...record, ...Object.fromEntries(corrections) };
 }
 
-/** Of everything but deletions, as the shared rules read a push. */
+/** The written rows without the deletions, in the form in which the shared rules read a push. */
 export function changesIn(batch: readonly PushedRow[]): SyncChangeSet {
   const written = batch.filter(({ operation }) => operation !== 'delete');
   const tables = Array.from(

@@ -10,14 +10,14 @@ import type { RowStore } from '../store/index.ts';
 const DOCUMENTS = getOrderedSyncManifestTables().filter(isDocumentEventSourcedHeaderTable);
 
 /**
- * Ledgers name a document by its number alone: whoever voided the one would void all that bears its number. `table` is where
- * the new document itself stands.
+ * Ledgers name a document by its number alone, so voiding one would void all rows that bear the number. `table` is
+ * where the new document itself stands.
  */
 export function isNumberOfAnother(rows: RowStore, tenantId: string, table: string, billNo: string): boolean {
   const isTaken = (other: string, bill_no: string) => rows.select(other, tenantId, { bill_no }).length > 0;
   return (
     isNumberOfMoney(billNo) ||
-    // A reference may list several numbers.
+    // A reference separates its numbers by commas, so no number may have one.
     billNo.includes(',') ||
     isNumberOfDocument(rows, tenantId, billNo, table) ||
     receiptBillNoAliases(billNo).some((alias) => isTaken('receipts', alias)) ||
@@ -36,7 +36,7 @@ export function isNumberOfDocument(
   );
 }
 
-/** What a document's receipt, payment or reversal is called. */
+/** Whether a document's receipt, payment or reversal could have this number. */
 function isNumberOfMoney(billNo: string): boolean {
   return (
     isDeterministicReverseBillNo(billNo) || normalizeEffectReferenceNo('partner_ar_flows', billNo) !== billNo

@@ -14,7 +14,7 @@ const rows = new RowStore(database, Date.now);
 const backend = new Backend({ database, rows, random: new Randomness(), now: Date.now });
 const shop = generateShop({ skus: 300, movements: 2000 });
 
-/** What the ledgers count, by the field of the amount or quantity. */
+/** The ledgers, each with the field that holds its amount or quantity. */
 const LEDGERS = {
   stock_movements: 'quantity',
   partner_ar_flows: 'amount',
@@ -36,7 +36,7 @@ it('takes in everything that a business does, each thing once, and nothing that 
       [RETAIL_SETTLEMENT_SETTINGS_KEY]: true,
       [RETAIL_POINTS_SETTINGS_KEY]: { enabled: true },
     };
-    // The tills bring what they did before.
+    // Retail is switched on now, and the tills bring what they did before.
     saveSettings(backend, tenantId, noteRetailMode({}, settings, backend.now()));
     for (const { table, values } of opening?.rows ?? []) rows.put(table, keysToCamelPlain(values));
   });

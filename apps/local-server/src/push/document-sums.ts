@@ -22,13 +22,13 @@ import type { Verdict } from './verdict.ts';
 type Header = ReportOrder & ReportExchange & ReportSupplier & SalesExchangeAmounts;
 
 /**
- * Nobody could tell what a document came to whose lines come to something else. A sale of less than nothing would pay
- * money out.
+ * Refuses a document whose lines come to something else than its amounts, which no report could share out. A sale of
+ * less than nothing would pay money out.
  */
 export function checkSums({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   const { table, operation, record } = row;
   if (operation !== 'create' || isTerminalDocumentEventType(record.eventType)) return;
-  // What is settled keeps its amounts.
+  // Later versions can only settle the document, and keep its amounts.
   if (record.sequence !== 1 && record.eventType === 'modified' && isPaymentAllocationHeaderTable(table)) {
     return;
   }
@@ -53,7 +53,7 @@ const SOLD_LINES: Readonly<Record<string, readonly string[]>> = {
   sales_exchanges: ['sales_exchange_out_details', 'sales_exchange_return_details'],
 };
 
-/** As every form of a sale or an exchange checks it. */
+/** Checks the amounts as every form of a sale or an exchange does. */
 function requireTradeAmounts(
   table: string,
   header: Header,
@@ -69,7 +69,7 @@ function requireTradeAmounts(
   validatePayment(Number(header.paidAmount), header.finalAmount);
 }
 
-/** As reports do it, which fails where a document doesn't add up. */
+/** Shares out the amounts as reports do, which fails where a document doesn't add up. */
 function shareOutAmounts(
   table: string,
   header: Header,

@@ -13,7 +13,7 @@ import { type PushContext, type PushedRow, textField } from './batch.ts';
 import { MOVEMENTS, type Movement } from './movements.ts';
 import type { Verdict } from './verdict.ts';
 
-/** A document that is made or voided. */
+/** The making or the void of a document. */
 interface Event {
   readonly table: string;
   readonly movement: Movement;
@@ -22,11 +22,11 @@ interface Event {
 }
 
 /**
- * What a document books is what it says, and nothing is booked without one. Whoever may sell could otherwise settle
- * anybody's debts beside a sale of his own, or fill an account.
+ * Checks that ledger rows book what their document says, and that none comes without a document. Otherwise a user who
+ * may sell could settle anybody's debts beside a sale, or fill an account.
  */
 export function checkEffects(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
-  // Nothing is added to a document that is here already.
+  // Documents that are here already are left out, so that rows which a push adds to them are refused.
   const written = batch.filter((row) => row.operation === 'create' && !verdict.isSkipped(row));
   const reject = (row: PushedRow) =>
     verdict.reject(row, {
@@ -62,7 +62,7 @@ function eventIn(row: PushedRow): Event | undefined {
   return isVoid || eventType === 'created' ? { table, movement, isVoid, billNo } : undefined;
 }
 
-/** What a ledger row comes from, unless it stands for itself. */
+/** The document event that a ledger row comes from, unless the row stands for itself. */
 function causeOf(row: PushedRow): Event | undefined {
   const named = namedIn(row);
   return named?.table === row.table ? undefined : named;
@@ -78,7 +78,7 @@ function namedIn(row: PushedRow): Event | undefined {
   return { table, movement, isVoid, billNo: numberIn(row, 'referenceNo') };
 }
 
-/** Of the document itself, where a row names its receipt or payment instead. */
+/** The number of the document itself, where a row names its receipt or payment instead. */
 function numberIn(row: PushedRow, field: string): string {
   return normalizeEffectReferenceNo('partner_ar_flows', textField(row, field));
 }
@@ -96,7 +96,7 @@ function isTrue(
   );
 }
 
-/** Whether it is booked on the partner of the document, and a sale's money under the number that follows from its own. */
+/** Whether a ledger row is booked on the document's partner, and a receipt under the document's own number. */
 function belongsTo(
   { movement: { partner }, isVoid, billNo }: Event,
   { record: document }: PushedRow,
@@ -112,7 +112,7 @@ function belongsTo(
   return (
     effect.billNo === receiptNo &&
     !takesAnotherBack &&
-    // It lies in the drawer of that day, as what the customer has paid with.
+    // The money lies in the drawer of the document's day, in the way in which the customer has paid.
     effect.paymentMethod === (document.paymentMethod || DEFAULT_PAYMENT_METHOD) &&
     (isVoid || effect.receiptDate === document.billDate) &&
     !effect.receiptKind
@@ -134,7 +134,7 @@ function isMoneyTrue(
   effects: readonly PushedRow[],
 ): boolean {
   const isBill = isDocumentEventSourcedHeaderTable(table);
-  // Money that came later has receipts of its own.
+  // Later payments have receipts of their own, so a void takes back only what the first version says.
   const first =
     isVoid && isBill
       ? backend.rows.select(table, tenantId, { bill_no: billNo }).find(({ sequence }) => sequence === 1)
@@ -151,7 +151,7 @@ function isMoneyTrue(
   });
 }
 
-/** Goods move as the lines say. A void leaves none of them moved. */
+/** Whether goods have moved as the lines say. After a void, all movements of the document add up to nothing. */
 function isStockTrue(
   { backend, tenantId }: PushContext,
   { movement, isVoid, billNo }: Event,

@@ -26,7 +26,7 @@ const SENTENCES: Partial<Record<SyncErrorCode, string>> = {
   SHOP_MISMATCH: '该记录属于其他门店，不能在当前门店写入',
 };
 
-/** Whether the user may write the row, in this shop and in the own name. */
+/** Checks that the user may write each row, in this shop and in the own name. */
 export function checkGuards(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
   const evidence = readEvidence(context, batch);
   const isNewPartner = ({ table, operation }: PushedRow) =>
@@ -59,7 +59,7 @@ function actualWriteOf(
   const record: SyncRecord = { ...row.record, ...mark };
   const isHead = table === 'products' || table === 'product_skus';
   const business_id = textField(row, 'businessId');
-  // Under another id, too, it takes the place of the one that is here.
+  // A new row of a known product or SKU takes its place, and counts as a change.
   const stored =
     row.stored ?? (isHead ? backend.rows.selectLive(table, tenantId, { business_id })[0] : undefined);
   const operation = stored && row.operation === 'create' ? 'update' : row.operation;
@@ -91,7 +91,7 @@ function findRefusal(
         requestShopId,
         deleteInduced,
         hasBillNo: textField(row, 'billNo') !== '',
-        // The record is whole: neither a line nor its document can leave the shop to others.
+        // Records are complete here, so a document has to name its shop as its lines do.
         isDetailTable: true,
       })
     : evaluateShopPushGuard({ table, record, requestShopId, deleteInduced, allowCrossShopTransfer: true });
@@ -101,7 +101,7 @@ function findRefusal(
   return permission.ok ? evaluateAuthor(row, userId) : permission;
 }
 
-/** In whose drawer money lies follows from who has written its row first. Later versions keep that name. */
+/** The first author of money tells in whose drawer it lies, so nobody may write another user's name. */
 function evaluateAuthor({ operation, record }: PushedRow, userId: string): SyncGuardResult {
   const { createdBy, sequence = 1 } = record;
   if (operation !== 'create' || sequence !== 1 || !createdBy || createdBy === userId) return { ok: true };
@@ -109,10 +109,10 @@ function evaluateAuthor({ operation, record }: PushedRow, userId: string): SyncG
   return { ok: false, code: SYNC_ERROR_CODES.PERMISSION_DENIED, field: 'createdBy', message };
 }
 
-/** The rights to sell, to take goods back, to collect what is owed, and to take on whoever buys. */
+/** The rights to sell, to take goods back, to collect debts, and to enter new customers. */
 const RIGHTS_OF_TRADE = ['sales.create', 'sales.return', 'sales.final_payment', 'customer.create'] as const;
 
-/** A sale that was made before its right was taken away has been paid: it counts, however late it arrives. */
+/** The user's rights for a row. A sale that was made before its right was taken away is paid, so it still counts. */
 function permissionsFor(
   context: PushContext,
   { table, operation, record }: SyncWrite,
@@ -135,19 +135,19 @@ export function permissionsAt(
   { createdAt }: SyncRecord,
   counting: readonly string[] = RIGHTS_OF_TRADE,
 ): readonly string[] {
-  // Of two things in the same millisecond nobody knows which came first.
+  // Within the same millisecond the order is unknown, so the user keeps the right.
   const rightsOfThen = pastRights.filter(({ until }) => Number(createdAt) <= until);
   const isHeldThen = (code: string) =>
     rightsOfThen.some((rights) => matchesPermission(rights.permissions, code));
   return [...permissions, ...counting.filter(isHeldThen)];
 }
 
-/** On the product itself, on what hangs on it, on its opening stock and on its log. */
+/** The fields that name the product in its own rows, in those that hang on it, in its opening stock and its log. */
 const NAMES_OF_PRODUCT = ['businessId', 'productBusinessId', 'referenceNo', 'resourceId'] as const;
 
 const SOLD_LINES = ['sales_order_details', 'sales_exchange_out_details'];
 
-/** Goods that were taken on to sell them: without them nobody could tell what was sold. */
+/** The new products that are sold in the same push: without them nobody could tell what was sold. */
 function findNewGoodsThatWereSold(batch: readonly PushedRow[]): ReadonlySet<string> {
   const soldLines = batch.filter(({ table }) => SOLD_LINES.includes(table));
   const sold = new Set(soldLines.map((line) => textField(line, 'productBusinessId')));
@@ -160,7 +160,7 @@ function permissionSentence(write: SyncWrite): string {
   return required.length > 0 ? permissionDeniedMessage(required) : '该记录不能由客户端写入';
 }
 
-/** Deleted products lose their stock in every shop, also when the push doesn't name their SKUs. */
+/** The evidence that stock goes because its product is deleted, also when the push doesn't name the SKUs. */
 function readEvidence(
   { backend, tenantId }: PushContext,
   batch: readonly PushedRow[],

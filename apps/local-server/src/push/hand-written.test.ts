@@ -8,8 +8,8 @@ import { type OpenServer, openServer } from '../testing/open-server.ts';
 import type { Till } from '../testing/till.ts';
 
 /*
- * A cashier may sell, take back and take in what customers store, and no more than that. Here he sends what no till would
- * write.
+ * A cashier may sell, take goods back and take top-ups, and no more than that. These pushes are written by hand, as no
+ * till would write them.
  */
 
 const PHONE = '13911111111';

@@ -29,7 +29,7 @@ const SKU_ATTRIBUTES = [
   { table: 'sizes', field: 'sizeId', column: 'size_id', name: '尺码' },
 ] as const;
 
-/** What must hold between rows, over the data as it would be: all of the push is stored by now. */
+/** The rules between rows. All of the push is stored by now, so they judge the data as it would be. */
 const CHECKS: Readonly<Record<string, Check>> = {
   colors: checkAttribute,
   sizes: checkAttribute,
@@ -71,7 +71,7 @@ function checkProduct(context: PushContext, row: PushedRow, verdict: Verdict): v
   else verdict.reject(row, transition);
 }
 
-/** Another till may have made goods of a colour or size that this one still took for unused. */
+/** Refuses to delete a colour or size of which another till has made goods meanwhile. */
 function checkAttribute({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   const attribute = SKU_ATTRIBUTES.find(({ table }) => table === row.table);
   if (!attribute || !isDeletion(row) || row.stored?.isDeleted !== false) return;
@@ -82,7 +82,7 @@ function checkAttribute({ backend, tenantId }: PushContext, row: PushedRow, verd
   verdict.reject(row, { code: SYNC_ERROR_CODES.FK_VIOLATION, field: 'isDeleted', message });
 }
 
-/** Nobody could name what he sells. A colour or size that another till has deleted meanwhile comes back. */
+/** Refuses a SKU whose colour or size doesn't exist. One that another till has deleted meanwhile comes back. */
 function checkSku({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   if (row.operation !== 'create') return;
   for (const { table, field, name } of SKU_ATTRIBUTES) {
@@ -175,7 +175,7 @@ function checkExchange(
   const { backend, tenantId } = context;
   if (row.record.eventType !== 'created' || isAlreadyVoid(row, batch)) return;
   const original = batch.find(({ id }) => id === row.record.originalOrderId);
-  // The sale comes back under another number, and this exchange with it.
+  // The refused sale comes back under another number, and brings this exchange along.
   if (original?.operation === 'create' && !verdict.isOpen(original) && !verdict.isSkipped(original)) return;
   const outcome = evaluateExchange(backend, tenantId, row.record);
   if (outcome.ok) {
@@ -192,7 +192,7 @@ function checkExchange(
   });
 }
 
-/** The money and the points of an exchange are those that a command would book. */
+/** Checks that the money and points of an exchange are those that a command would book. */
 function checkRefund(context: PushContext, row: PushedRow, verdict: Verdict): void {
   const { backend, tenantId } = context;
   const settings = loadSettings(backend, tenantId);
@@ -203,7 +203,7 @@ function checkRefund(context: PushContext, row: PushedRow, verdict: Verdict): vo
   verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message });
 }
 
-/** Made and voided since the last push: nothing of it counts any more. */
+/** Whether the exchange was made and voided since the last push, so that nothing of it counts any more. */
 function isAlreadyVoid({ record }: PushedRow, batch: readonly PushedRow[]): boolean {
   const isVoidOf = (version: SyncRecord) =>
     version.billNo === record.billNo && isDocumentTerminalCancelled(version);

@@ -32,11 +32,11 @@ interface AdjustmentFlow extends OpeningBalanceFlow {
   readonly flowType: string;
 }
 
-/** Money and goods move only with what moves them, and no further than it goes. All rows are stored by now. */
+/** Checks that money and goods move only with their cause, and no further than it goes. All rows are stored by now. */
 export function checkLedgers(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
   checkCauses(batch, verdict);
   const isNew = (row: PushedRow) => verdict.isOpen(row) && row.operation === 'create';
-  // Where several are too much, the last ones go until the others fit.
+  // Begins with the last, so that of several allocations that are too much together the first ones stay.
   for (const row of batch.filter(isNew).toReversed()) {
     if (row.table === 'settlement_allocations') checkAllocation(context, row, batch, verdict);
   }
@@ -50,14 +50,14 @@ export function checkLedgers(context: PushContext, batch: readonly PushedRow[], 
 }
 
 function checkCauses(batch: readonly PushedRow[], verdict: Verdict): void {
-  // A cause counts for new also when only its effects are.
+  // `changesIn` lists all rows as new, so that new effects find a cause that the push repeats.
   for (const issue of validateAppendOnlyPushChanges(changesIn(batch))) {
     const row = batch.find(({ table, id }) => table === issue.table && id === issue.id);
     if (row) verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message: issue.reason });
   }
 }
 
-/** A row that is tied to a version of its document is refused together with that version. */
+/** Refuses an allocation that isn't covered, by the version of its bill where it is tied to one. */
 function checkAllocation(
   { backend, tenantId }: PushContext,
   row: PushedRow,
@@ -68,14 +68,14 @@ function checkAllocation(
   if (settlement.isCovered || isPast(backend, tenantId, row, batch)) return;
   const version = batch.find((each) => isAllocatedTo(each, row.record));
   rejectSettlement(version ?? row, settlement.message, verdict);
-  // The push is undone anyway. Until then the others are judged without it.
+  // Removed, so that the other allocations are judged without it. The push is undone anyway.
   backend.rows.remove(row.table, row.id);
 }
 
 /**
- * A new version of a bill says as much more or less of its payment as is allocated to it, and nothing else. Older programs
- * noted money without an allocation, which takes the right to collect it. What has paid a bill may also come later than the
- * version that counts it: meanwhile somebody else may have paid the bill.
+ * A new version of a bill changes the paid amount by what is allocated to it, and nothing else. Older programs noted
+ * money without an allocation, which takes the right to collect it. Their money may come later than the version that
+ * counts it, so the open amount is checked too: somebody else may have paid the bill meanwhile.
  */
 function checkPaidVersion(
   context: PushContext,
@@ -86,7 +86,7 @@ function checkPaidVersion(
   const { table, id, record } = row;
   if (!isSettlementAllocationOrderTable(table) || record.sequence === 1) return;
   if (isTerminalDocumentEventType(record.eventType)) return;
-  // Its money is refused, which says it all.
+  // The money of this version is refused already, and takes the version along.
   const isOfVersion = (each: PushedRow) => isAllocatedTo(row, each.record) && !verdict.isSkipped(each);
   if (batch.some((each) => isOfVersion(each) && !verdict.isOpen(each))) return;
   const { backend, tenantId } = context;
@@ -106,7 +106,7 @@ function checkPaidVersion(
   rejectSettlement(row, exceedsOpenAmount(billNo), verdict);
 }
 
-/** What stands in the ledger for this very version. */
+/** The amount that the ledger allocates to this very version. */
 function allocatedTo(rows: RowStore, tenantId: string, version: PushedRow): number {
   const match = { order_bill_no: String(version.record.billNo) };
   const allocations = rows.selectLive('settlement_allocations', tenantId, match);
@@ -137,7 +137,7 @@ function rejectSettlement(row: PushedRow, reason: string, verdict: Verdict): voi
   });
 }
 
-/** Its bill was voided afterwards, by the same till or together with the money: it pays nothing any more. */
+/** Whether the bill of an allocation was voided afterwards, by the same till or with the money: it needs no cover. */
 function isPast(
   { rows }: PushContext['backend'],
   tenantId: string,
@@ -154,7 +154,7 @@ function isPast(
   return isVoidHere || isSourceCancelled(rows, tenantId, record);
 }
 
-/** The void of a sale takes its receipts back, but only those that paid nothing else. */
+/** Refuses to take a receipt back with its sale, unless the sale is void and the receipt has paid nothing else. */
 function checkAutoReceipt({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   const { rows } = backend;
   const receiptNo = textField(row, row.table === 'receipts' ? 'billNo' : 'referenceNo');
@@ -179,7 +179,7 @@ function checkAutoReceipt({ backend, tenantId }: PushContext, row: PushedRow, ve
   });
 }
 
-/** In retail mode a new customer has a credit for money alone. */
+/** Refuses an opening credit for a customer in retail mode, where only a top-up stores value. */
 function checkOpeningCredit({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   const { partnerType, amount, createdAt } = row.record;
   if (partnerType !== 'customer' || Number(amount) >= 0) return;
@@ -189,7 +189,7 @@ function checkOpeningCredit({ backend, tenantId }: PushContext, row: PushedRow, 
   verdict.reject(row, { code: SYNC_ERROR_CODES.CAUSALITY_CONFLICT, message });
 }
 
-/** An adjustment names the flows that it was made on: another till may have added one since. */
+/** Refuses an adjustment that doesn't name all flows of the opening balance: another till may have added one since. */
 function checkOpeningBalance(
   { backend, tenantId }: PushContext,
   row: PushedRow,

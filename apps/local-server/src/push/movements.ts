@@ -2,23 +2,23 @@ import { safeSubtract, subtractQuantities } from '@marwinto/shared/money';
 import { retailSettlementAmounts, STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
 import type { SyncRecord } from '@marwinto/shared/sync';
 
-/** What a document books in the ledgers beside its own row. Its void takes the same back. */
+/** The money and goods that a document books in the ledgers beside its own row. Its void takes the same back. */
 export interface Movement {
-  /** What its ledger rows say that they come from. */
+  /** The families of reference types by which its ledger rows name the document. */
   readonly families: readonly string[];
   readonly partner?: 'customer' | 'supplier';
   readonly money?: (document: SyncRecord) => Money;
   readonly goods?: readonly MovedLines[];
 }
 
-/** In yuan, by ledger. */
+/** Amounts in yuan, by ledger. */
 type Money = Readonly<Record<string, number>>;
 
 interface MovedLines {
   readonly lines: string;
-  /** The field of the document that names it. */
+  /** The field of the document that names the shop of the movement. */
   readonly shop: string;
-  /** What a line adds to the stock there. */
+  /** The quantity that a line adds to the stock of the shop. */
   readonly quantity: (line: SyncRecord) => number;
 }
 

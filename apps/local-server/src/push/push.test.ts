@@ -75,7 +75,7 @@ function withHeader({ bill, rows }: Written, changes: object): Written {
   };
 }
 
-/** What a customer owed when he was taken on. */
+/** The opening balance of a new customer. */
 function openingFlow(partnerId: unknown, { shopId, userId }: Till): SyncRecord {
   return new Desk(cashier).row('partner_ar_flows', {
     ...{ shopId, partnerId, partnerType: 'customer', partnerName: '王芳', operatedBy: userId },
@@ -402,7 +402,7 @@ describe('a refused push', () => {
     expect(await conflictsOf(created({ sales_orders: [voided] }))).toMatchObject([
       { message: '单据的作废状态不一致，未保存' },
     ]);
-    // As an older program writes it.
+    // An older program leaves the points empty.
     await accept(changesOf(withHeader(next, { points_discount_amount: null })));
   });
 

@@ -28,7 +28,7 @@ class RefusedPush extends Error {
   }
 }
 
-/** All of it or nothing: the client sends everything again as long as one row is refused. */
+/** Stores all of a push or nothing: the client sends everything again as long as one row is refused. */
 export function push(
   backend: Backend,
   scope: PushScope,
@@ -46,7 +46,7 @@ export function push(
       followChains(context, batch, verdict);
       skipReplayedLedgerRows(context, batch, verdict);
 
-      // The rest is judged by how things would be: where something is refused, nothing of this stays.
+      // Stored before it is judged, so that the checks see the data as it would be. A refusal undoes it.
       store(context, batch, verdict);
       checkLines(context, batch, verdict);
       checkUniqueValues(context, batch, verdict);

@@ -3,7 +3,7 @@ import { getSyncRecordSchema } from '@marwinto/shared/sync';
 import type { PushedRow } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
-/** Each record against the schema of its table, the same one by which the client checks it. */
+/** Checks each record against the schema of its table, the same one that the client uses. */
 export function checkRecords(batch: readonly PushedRow[], verdict: Verdict): void {
   for (const row of batch) {
     if (!verdict.isOpen(row) || row.operation === 'delete') continue;
@@ -31,7 +31,7 @@ const PROBLEMS: Partial<Record<SyncErrorCode, string>> = {
   FIELD_TYPE_INVALID: '不正确',
 };
 
-/** Some rules speak to the user already. */
+/** Takes over the message of a rule that speaks to the user already. */
 function sentenceOf(code: SyncErrorCode, field: string, message: string): string {
   if (/\p{Script=Han}/u.test(message) && code === SYNC_ERROR_CODES.FIELD_TYPE_INVALID) return message;
   return `记录的字段 ${field} ${PROBLEMS[code]}，服务器未接收`;

@@ -5,8 +5,8 @@ import type { PushedRow } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
 /**
- * A till that lost an answer sends everything again. What is here already passes without a word; what is never
- * changed can't be changed by its repetition.
+ * Passes over rows that are here already, because a till that lost an answer sends everything again. Rows that are
+ * never changed can't be changed by a repetition.
  */
 export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): void {
   for (const row of batch) {
@@ -14,7 +14,7 @@ export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): 
     if (!row.stored) {
       if (row.claimed.isDeleted === true) rejectDeletion(row, verdict);
     } else if (row.operation === 'delete') {
-      // What is gone already needs no right to go.
+      // A row that is gone already can be deleted again without any right.
       if (row.stored.isDeleted === true) verdict.skip(row);
       rejectDeletion(row, verdict);
     } else if (strategy === 'DOCUMENT_EVENT_SOURCED') {
@@ -28,7 +28,7 @@ export function settleKnownRows(batch: readonly PushedRow[], verdict: Verdict): 
   }
 }
 
-/** What has happened can't be made undone, nor come as if it had never been. */
+/** Refuses to delete documents and ledger rows, and to take them in as deleted ones. */
 function rejectDeletion(row: PushedRow, verdict: Verdict): void {
   const strategy = getSyncStrategy(row.table);
   if (strategy === 'DOCUMENT_EVENT_SOURCED') {
@@ -39,7 +39,7 @@ function rejectDeletion(row: PushedRow, verdict: Verdict): void {
   }
 }
 
-/** Which version is the latest follows from the chain here: a version gives way when its successor comes. */
+/** Skips a version that is here already. The chain of versions here tells which is the latest, and not the client. */
 function settleVersion(row: PushedRow, stored: SyncRecord, verdict: Verdict): void {
   const regainsLatest = row.claimed.isLatest === true && stored.isLatest !== true;
   if (!regainsLatest || row.isListedAsNew) {
@@ -53,7 +53,7 @@ function settleVersion(row: PushedRow, stored: SyncRecord, verdict: Verdict): vo
 }
 
 function isUnchanged({ claimed, unfit }: PushedRow, stored: SyncRecord): boolean {
-  // What doesn't fit its column is told as such.
+  // A value that doesn't fit its column isn't skipped, so that it is refused by name.
   if (unfit.length > 0) return false;
   return Object.keys(claimed).every((name) => name === 'lastModified' || claimed[name] === stored[name]);
 }

@@ -18,7 +18,7 @@ import { isSettlementAllocationOrderTable } from '@marwinto/shared/tables';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
-/** Passes over ledger rows that say what another row says already: two tills have done one thing. */
+/** Skips ledger rows that repeat another row, because two tills have done the same thing. */
 export function skipReplayedLedgerRows(
   context: PushContext,
   batch: readonly PushedRow[],
@@ -51,7 +51,7 @@ function skipReversal({ backend, tenantId }: PushContext, row: PushedRow, verdic
   });
 }
 
-/** The key that every device gives to one reversal; nothing for what reverses nothing. */
+/** The key that every device gives to the same reversal; null for any other row. */
 function reversalKeyOf(row: Pick<PushedRow, 'table' | 'record'>): FinancialReverseReplayKey | null {
   const billNo = textField(row, 'billNo');
   if (FINANCIAL_REVERSE_HEADER_TABLES.has(row.table)) {
@@ -96,7 +96,7 @@ function skipAllocation(
   }
 }
 
-/** The bill, or the version of it, to which money is allocated: here or on its way. */
+/** Whether the bill, or the version of it, to which money is allocated is here or in the push. */
 function hasAnchor({ backend, tenantId }: PushContext, row: PushedRow, batch: readonly PushedRow[]): boolean {
   const table = textField(row, 'orderTable');
   if (!isSettlementAllocationOrderTable(table)) return true;

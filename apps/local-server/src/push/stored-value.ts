@@ -16,7 +16,7 @@ import type { PushContext, PushedRow } from './batch.ts';
 import type { Verdict } from './verdict.ts';
 
 /**
- * What customers have stored, and receipts that are taken back: nobody gets more by a push than by the commands. All rows
+ * Checks stored value and the reversals of receipts, so that nobody gets more by a push than by the commands. All rows
  * are stored by now.
  */
 export function checkStoredValue(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
@@ -59,7 +59,7 @@ function findFaultOfTopUp({ backend, tenantId }: PushContext, receipt: SyncRecor
   if (billNo !== tryBuildReceiptBillNo(normalizeReceiptSourceBillNo(billNo)))
     return `充值单号 ${billNo} 无效`;
   const verdict = evaluateRetailTopUpEligibility({
-    // As it was when the money was taken in.
+    // Retail mode was on when the money was taken in, whatever it is now.
     retailEnabled: true,
     walkIn: isDefaultCustomerByRecord(backend.rows.get('customers', tenantId, receipt.customerId)),
     paymentMethod: String(receipt.paymentMethod),

@@ -7,7 +7,7 @@ import { entityKeyValueOf } from './verdict.ts';
 
 const MESSAGE = '服务器拒绝了该记录';
 
-/** Refuses a push for a row of one table, whatever is in it. Nothing when it has none. */
+/** Refuses a push for a row of one table, whatever is in it. Returns nothing when the push has no such row. */
 export function refuseOneRow(
   { rows }: Pick<Backend, 'rows'>,
   tenantId: string,

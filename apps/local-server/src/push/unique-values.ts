@@ -13,7 +13,7 @@ import { isNumberOfDocument } from './bill-numbers.ts';
 import { readProductWithHeads } from './product-heads.ts';
 import { isStandaloneMoney, type Verdict } from './verdict.ts';
 
-/** What only one live row of the tenant may have, and what the user calls it. */
+/** The fields that must be unique among the tenant's live rows, with the name by which the user knows them. */
 const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly label: string }>> = {
   suppliers: { field: 'name', label: '供应商名称' },
   customers: { field: 'phone', label: '客户手机号' },
@@ -25,9 +25,9 @@ const UNIQUE_VALUES: Readonly<Record<string, { readonly field: string; readonly 
   member_levels: { field: 'name', label: '会员等级' },
 };
 
-/** Two tills may give one value to two rows. Called when all rows of the push are stored. */
+/** Refuses a value that two tills have given to two rows. All rows of the push are stored by now. */
 export function checkUniqueValues(context: PushContext, batch: readonly PushedRow[], verdict: Verdict): void {
-  // Of two new rows that are the same thing the first one stays.
+  // A row isn't compared with those that come after it, so that the first of two equal new rows stays.
   const toCome = new Set(batch.filter(({ operation }) => operation === 'create').map(({ id }) => id));
   for (const row of batch) {
     if (!verdict.isOpen(row) || isDeletion(row)) continue;
@@ -65,7 +65,7 @@ function checkValue({ backend, tenantId }: PushContext, row: PushedRow, verdict:
   }));
 }
 
-/** Whoever takes money back names it by its number alone. */
+/** Refuses a number that is taken, because a reversal names its money by the number alone. */
 function checkMoneyBillNo({ backend, tenantId }: PushContext, row: PushedRow, verdict: Verdict): void {
   if (row.operation !== 'create') return;
   const billNo = textField(row, 'billNo');
@@ -81,7 +81,7 @@ function rejectTakenValue(row: PushedRow, field: string, message: string, verdic
 }
 
 interface IdentityRule {
-  /** The rows that could be the same thing. */
+  /** The stored rows that could be the same thing as the pushed one. */
   readonly candidates: (context: PushContext, row: PushedRow) => readonly SyncRecord[];
   readonly compare: (pushed: SyncRecord, candidate: SyncRecord) => IdentityConflict | undefined;
   readonly field: string;
@@ -119,7 +119,7 @@ const IDENTITY_RULES: Readonly<Record<string, IdentityRule>> = {
   },
 };
 
-/** The comparison of a pull, seen from the other side: what is here comes in, what is pushed is the local row. */
+/** Uses the comparison of a pull the other way round: the stored row comes in, and the pushed one is local. */
 function checkProductIdentity(
   context: PushContext,
   row: PushedRow,

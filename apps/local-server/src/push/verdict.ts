@@ -18,7 +18,7 @@ import { readProductWithHeads } from './product-heads.ts';
 
 export interface RuleRefusal {
   readonly code: SyncErrorCode;
-  /** What the user reads. */
+  /** The sentence for the user. */
   readonly message: string;
   readonly field?: string | undefined;
   readonly context?: SyncRecord | undefined;
@@ -26,17 +26,17 @@ export interface RuleRefusal {
 
 interface RefusedRow {
   readonly row: PushedRow;
-  /** Called when the push is undone, so that it tells what is really here. */
+  /** Called when the push is undone, so that the conflict tells what is really stored. */
   readonly describe: () => SyncConflict;
 }
 
-/** What becomes of the rows of one push. */
+/** Collects which rows of a push are refused or skipped. */
 export class Verdict {
   readonly replays: IdempotentReplay[] = [];
   private readonly context: PushContext;
   private readonly refused = new Map<PushedRow, RefusedRow>();
   private readonly settled = new Set<PushedRow>();
-  /** The bills and products whose head is refused: nothing else is said about them. */
+  /** The bills and products whose head is refused. Their other rows are not reported. */
   private readonly refusedHeads = new Set<string>();
   private readonly productsBySku: ReadonlyMap<string, string>;
 
@@ -57,7 +57,7 @@ export class Verdict {
     return !this.settled.has(row) && !this.refused.has(row) && !this.belongsToRefusedHead(row);
   }
 
-  /** The row repeats what is here: nothing happens to it. */
+  /** Passes over a row that repeats a stored one. */
   skip(row: PushedRow, replay?: IdempotentReplay): void {
     this.settled.add(row);
     if (replay) this.replays.push(replay);
@@ -67,7 +67,7 @@ export class Verdict {
     return this.settled.has(row);
   }
 
-  /** The first refusal of a row counts. */
+  /** Refuses a row. Only its first refusal counts. */
   refuse(row: PushedRow, describe: () => SyncConflict): void {
     if (!this.isOpen(row)) return;
     this.refused.set(row, { row, describe });
@@ -119,7 +119,7 @@ export class Verdict {
       this.productsBySku.get(sku) ?? '',
       textField(row, 'referenceNo'),
     ];
-    // A line of a sale isn't the product's own.
+    // A sold line belongs to its bill, and not to the product.
     const ofProducts = isProductAggregateTable(table) || isOpeningStock(row) ? products : [];
     return [...billNosOf(row).map(billKey), ...ofProducts.filter(Boolean).map(productKey)];
   }
@@ -132,12 +132,12 @@ function headKeyOf(row: PushedRow): string | undefined {
   if (isDocumentEventSourcedHeaderTable(row.table) || isStandaloneMoney(row)) {
     return billNosOf(row).map(billKey)[0];
   }
-  // What is wrong with a change of a known product says nothing about its other rows.
+  // The refusal of a change to a known product says nothing about its other rows.
   const isNewProduct = row.table === 'products' && row.operation === 'create';
   return isNewProduct ? productKey(textField(row, 'businessId')) : undefined;
 }
 
-/** Entered by itself, and not with a document. */
+/** Whether money was entered by itself, and not with a document. */
 export function isStandaloneMoney({ table, record }: Pick<PushedRow, 'table' | 'record'>): boolean {
   const { MANUAL_RECEIPT, MANUAL_PAYMENT } = REFERENCE_TYPES;
   if (table === 'expenses') return Number(record.amount) > 0;

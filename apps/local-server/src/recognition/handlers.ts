@@ -5,7 +5,7 @@ import type { Handlers } from '../http/call.ts';
 import { Refusal } from '../http/refusal.ts';
 
 interface ModelAnswers {
-  /** Each event goes out as soon as it is there. */
+  /** The events of an answer, each sent as soon as it is there. */
   readonly 'ai.chat': AsyncIterable<AiStreamEvent> | Iterable<AiStreamEvent>;
   readonly 'ai.suggestProductNames': V2EndpointOutput<'ai.suggestProductNames'>;
   readonly 'ocr.recognizePurchaseTable': V2EndpointOutput<'ocr.recognizePurchaseTable'>;
@@ -14,7 +14,7 @@ interface ModelAnswers {
 
 type Question<Name extends keyof ModelAnswers> = z.output<(typeof API_V2_ENDPOINTS)[Name]['input']>;
 
-/** What a model would answer. A trial brings what it needs; `testing/recorded-answers.ts` has some ready. */
+/** Answers in place of a model's. A trial brings those that it needs; `testing/recorded-answers.ts` has some ready. */
 export type RecordedAnswers = {
   readonly [Name in keyof ModelAnswers]?: (question: Question<Name>) => ModelAnswers[Name];
 };

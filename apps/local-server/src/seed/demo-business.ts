@@ -20,7 +20,7 @@ import { phoneOf } from './sign-ins.ts';
 const SIZE = { skus: 4000, movements: 15_000 };
 const STOCK_KEEPER_NAME = '何仓';
 
-/** As a business has them that sold to consumers before it turned to wholesale. */
+/** The settings of a business that sold to consumers before it turned to wholesale. */
 const SETTINGS = {
   [PACK_UNIT_ENABLED_SETTINGS_KEY]: true,
   measureDimensions: { enabledDimensions: ['length'] },
@@ -38,7 +38,7 @@ export function writeDemoBusiness(
   const findDrawing = storeDrawings(assets, shop.tenantId, backend.random);
   let movements = 0;
   for (const event of shop.events()) {
-    // The day isn't over yet.
+    // The last day isn't over yet, so its later events are left out.
     if (timeOf(event) > now) break;
     storeEvent(backend, event, findDrawing);
     movements += event.rows.filter(({ table }) => table === 'stock_movements').length;

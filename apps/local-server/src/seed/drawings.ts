@@ -4,7 +4,7 @@ import type { MediaReference } from '@marwinto/shared/server-api';
 import type { Assets } from '../media/assets.ts';
 import type { Randomness } from '../randomness.ts';
 
-/** What a drawing stands for, by the name of the goods. */
+/** The drawing for each kind of goods, which is found by the product's name. */
 const DRAWINGS = [
   ['coat', /大衣|外套|羽绒服/],
   ['hoodie', /卫衣|毛衣|运动套装/],
@@ -17,7 +17,7 @@ const DRAWINGS = [
 
 export type FindDrawing = (productCode: string) => MediaReference | undefined;
 
-/** Stores the drawings as pictures of the tenant, and answers which one shows a product. */
+/** Stores the drawings as pictures of the tenant, and returns how to find the one for a product. */
 export function storeDrawings(assets: Assets, tenantId: string, random: Randomness): FindDrawing {
   const drawings = DRAWINGS.map(([name, goods]) => {
     const id = random.id();

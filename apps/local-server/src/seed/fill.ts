@@ -9,15 +9,15 @@ export type SeedProgress = number;
 
 export interface SeedOptions {
   readonly isEmpty: boolean;
-  /** Where pictures are kept. */
+  /** The folder of the pictures. */
   readonly mediaFolder: string;
   readonly onProgress?: ((progress: SeedProgress) => void) | undefined;
 }
 
-/** Each row takes a moment of its own. They all lie behind the first change that a till makes. */
+/** Each row takes a millisecond of its own, and all of them must lie before the first change that a till makes. */
 const TIME_FOR_ROWS_MS = 60 * 60 * 1000;
 
-/** Gives a new database its first business. Whoever is interrupted finds it new again. */
+/** Gives a new database its first business, in one transaction: after an interruption the database is still new. */
 export function fillDatabase(
   { database, random, now }: Pick<Backend, 'database' | 'random' | 'now'>,
   { isEmpty, mediaFolder, onProgress = () => undefined }: SeedOptions,

@@ -1,7 +1,7 @@
 import { findAccount, listShops } from '../accounts/access.ts';
 import type { Backend } from '../backend.ts';
 
-/** With what somebody can sign in; the code comes when it is asked for. */
+/** An account with which somebody can sign in; its code comes when it is asked for. */
 export interface SignIn {
   readonly phone: string;
   readonly name: string;
@@ -15,7 +15,7 @@ export function phoneOf(index: number): string {
   return String(FIRST_PHONE + index);
 }
 
-/** Those of the first business, the owner first. */
+/** The accounts of the first business, the owner's first. */
 export function listSignIns(backend: Backend): SignIn[] {
   const owner = findAccount(backend, 'phone', phoneOf(0));
   if (!owner) return [];

@@ -4,7 +4,7 @@ import { isSameBaseOrPackUnitExact } from '@marwinto/shared/units';
 import type { Backend } from '../backend.ts';
 import { Refusal } from '../http/refusal.ts';
 
-/** Goods that are counted and packed in one unit could never be changed again. */
+/** Refuses a unit in which some goods are packed: counted and packed in one unit, they could never be changed again. */
 export function requireFreeDefaultUnit(
   { rows }: Pick<Backend, 'rows'>,
   tenantId: string,

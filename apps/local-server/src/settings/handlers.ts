@@ -8,14 +8,14 @@ import { requireFreeDefaultUnit } from './default-unit.ts';
 import { noteRetailMode } from './retail-mode.ts';
 import { mergeSection, readAllSections, readSection } from './sections.ts';
 
-/** The sections of which a till has to hear at once. */
+/** The sections whose changes the tills have to hear of at once. */
 const RETAIL_SECTIONS: readonly SettingsSection[] = ['retail-settlement', 'retail-points'];
 
-/** Only the owner has this one. */
+/** The right to do everything, which only the owner has. */
 const EVERYTHING = '*';
 const MERCHANT = 'settings.merchant.edit';
 
-/** Who may change a section. The receipts carry the code by which customers pay. */
+/** The right to change each section. `print` is the owner's, because receipts carry the code by which customers pay. */
 const RIGHTS: { readonly [Section in SettingsSection]: string } = {
   print: EVERYTHING,
   'spec-axis-labels': EVERYTHING,

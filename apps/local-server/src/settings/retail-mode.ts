@@ -11,7 +11,7 @@ export function noteRetailMode(before: TenantSettings, after: TenantSettings, no
   return isSwitchedOn ? { ...after, [SWITCHED_ON_AT]: now } : after;
 }
 
-/** What a till has written before the switch keeps to the rules of then, as long as it may still be on its way. */
+/** The retail mode for a row of that time: rows from before the switch keep the old rules while they may still come. */
 export function resolveRetailModeAt(
   settings: TenantSettings,
   time: number,

@@ -133,13 +133,13 @@ export function mergeSection<Section extends SettingsSection>(
   return SECTIONS[section].merge(settings, patch, shopId);
 }
 
-/** What a patch leaves out stays as it is. */
+/** Changes the given members of a section. Those that a patch leaves out stay as they are. */
 function withMembers(settings: TenantSettings, key: string, members: object): TenantSettings {
   const given = Object.entries(members).filter(([, value]) => value !== undefined);
   return { ...settings, [key]: { ...toSettingsRecord(settings[key]), ...Object.fromEntries(given) } };
 }
 
-/** Clients that don't know the customers' assets may no longer work here, even after retail is switched off. */
+/** Remembers that retail was on: clients without the customers' assets stay locked out after it is switched off. */
 function rememberRetail(settings: TenantSettings): TenantSettings {
   const minimum = effectiveRetailMinimumSchemaVersion(settings);
   return minimum > 0 ? { ...settings, [RETAIL_MIN_SCHEMA_SETTINGS_KEY]: minimum } : settings;

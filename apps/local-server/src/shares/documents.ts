@@ -24,10 +24,10 @@ export type StatementDocument = CustomerStatementSnapshot['documents'][number];
 type StatementLine = NonNullable<StatementDocument['lines']>[number];
 
 const TABLES = { sales_order: 'sales_orders', sales_exchange: 'sales_exchanges' } as const;
-/** One less than a document may have: those of older versions that have 200 lack the others. */
+/** One less than a document may have, because a document with 200 lines comes from an older version that cut it off. */
 const MOST_LINES = 199;
 
-/** What was traded and paid between a customer and a shop, as the rules of statements take it; on request of one bill. */
+/** The trade and money between a customer and a shop, as the rules of statements take them; on request of one bill. */
 export function readStatementSources(
   rows: RowStore,
   { tenantId, shopId, customerId }: AssetHolder,
@@ -89,13 +89,13 @@ export function readLines(
   return [...lines.slice(0, MOST_LINES - 1), sumUp(lines.slice(MOST_LINES - 1))];
 }
 
-/** So that the lines still add up to the document. */
+/** Sums up the lines that have no place, so that all lines still add up to the document. */
 function sumUp(others: readonly StatementLine[]): StatementLine {
   const amount = safeAdd(...others.map(worthOf));
   return { productCode: `其余 ${others.length} 行`, quantity: 1, unitPrice: 0, amount, lineText: '合计' };
 }
 
-/** What comes back is taken off. */
+/** The amount that a line adds to the document. Goods that come back are taken off. */
 export function worthOf({ side, amount }: StatementLine): number {
   return side === 'return' ? -Math.abs(amount) : amount;
 }

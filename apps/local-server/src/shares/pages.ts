@@ -76,10 +76,10 @@ function describeLine(line: StatementLine): readonly string[] {
   ];
 }
 
-/** Older versions have shared no more than these, and left out the others. */
+/** Older versions have shared no more lines than these, and left out the others. */
 const CUT_OFF_LINES = 200;
 
-/** What the goods come to, less what was asked for them. */
+/** The discount of a document: its goods, less what was asked for them. */
 function discountOf({ lines = [], accountImpact, storedValueDelta = 0 }: StatementDocument): number {
   if (lines.length === 0 || lines.length === CUT_OFF_LINES) return 0;
   const { amount, direction } = accountImpact ?? { amount: -storedValueDelta, direction: 'increase' };

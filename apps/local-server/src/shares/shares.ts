@@ -30,7 +30,7 @@ interface Shared<Kind extends keyof SharedContents> {
   readonly expiresAt: string;
 }
 
-/** What customers open without an account. They see it as it was when it was shared. */
+/** The pages that customers open without an account. They show everything as it was when it was shared. */
 export class Shares {
   private readonly backend: Backend;
   private readonly baseUrl: () => string;

@@ -24,7 +24,7 @@ interface Period {
   readonly periodEnd: string;
 }
 
-/** What stood between a customer and a shop, and how it came about. */
+/** The statement of a customer's account with a shop, with all documents of the period. */
 export function writeStatement(
   backend: Backend,
   holder: AssetHolder,
@@ -71,7 +71,7 @@ export function writeStatement(
   });
 }
 
-/** A text that is too long for the customer's page ends in an ellipsis. Of too many documents the shop is told. */
+/** Cuts a text that is too long for the customer's page. Too many documents are refused, so that the shop is told. */
 function parseShared<Value>(schema: z.ZodType<Value>, value: object): Value {
   const fitted = structuredClone(value);
   for (const issue of schema.safeParse(value).error?.issues ?? []) {

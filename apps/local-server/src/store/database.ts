@@ -77,7 +77,7 @@ export class ServerDatabase {
   private readonly statements = new Map<string, StatementSync>();
 
   constructor(file: string) {
-    // An application that is started again at once finds the last server still ending.
+    // Waits a second, because an application that is started again at once finds the last server still ending.
     this.connection = new DatabaseSync(file, { timeout: 1000 });
     try {
       this.connection.exec(PRAGMAS);
@@ -108,7 +108,7 @@ export class ServerDatabase {
       this.connection.exec('commit');
       return result;
     } catch (error) {
-      // A full disk has ended it already.
+      // A full disk has ended the transaction already.
       if (this.connection.isTransaction) this.connection.exec('rollback');
       throw error;
     }

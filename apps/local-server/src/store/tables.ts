@@ -11,7 +11,7 @@ interface WireColumn {
   readonly column: Columns[string];
 }
 
-/** Beside the index by stamp, which every table has. What a look-up on the way of a sale needs. */
+/** The indexes for look-ups on the way of a sale. Each table also has one by stamp. */
 const LOOK_UPS: Readonly<Record<string, readonly string[]>> = {
   user_shops: ['user_id', 'shop_id'],
   brands: ['name'],
@@ -72,7 +72,7 @@ export function completeRecord(table: string, record: SyncRecord): SyncRecord {
   return completed;
 }
 
-/** What names another row or a document. With a blank beside it the name would be nobody's. */
+/** Fields that name another row or a document. They are trimmed, because a name with a blank beside it fits none. */
 const NAME_OF_ANOTHER = /(?:Id|By|[bB]illNo|referenceNo)$/;
 
 /** Years of four digits: beyond them no screen could write the day. */
@@ -81,7 +81,7 @@ const [FIRST_TIME, LAST_TIME] = [Date.parse('0001-01-01'), Date.parse('9999-12-3
 export interface SentRow {
   /** Every column of the client's table and nothing else. What was left out stays as it is stored. */
   readonly record: SyncRecord;
-  /** The fields whose value has no form here: the record has them empty. */
+  /** The fields whose value doesn't fit their column: the record has them empty. */
   readonly unfit: readonly string[];
 }
 
@@ -133,7 +133,7 @@ export function createTablesSql(): string[] {
   });
 }
 
-/** The columns that a new version of the client has brought since the table was made, and the look-ups. */
+/** Adds the columns that a new version of the client has brought since the table was made, and the indexes. */
 export function updateTableSql(table: string, present: ReadonlySet<unknown>): string[] {
   const missing = columnsOf(table).filter(({ name }) => !present.has(name));
   return [

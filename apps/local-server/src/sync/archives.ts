@@ -3,7 +3,7 @@ import type { SyncConflictArchiveRequest, SyncConflictArchiveStatus } from '@mar
 import type { Backend } from '../backend.ts';
 import { Refusal } from '../http/refusal.ts';
 
-/** Whose archive it is. Others may use the same id for their own. */
+/** The owner of an archive. Others may use the same id for their own. */
 export interface ArchiveOwner {
   readonly tenantId: string;
   readonly userId: string;

@@ -52,7 +52,7 @@ export function hasRows({ database }: Storage, { table, tenantId, after, until }
   return database.get(sql, tenantId, after, until) !== undefined;
 }
 
-/** What was removed for good. A row that has come back is there. */
+/** The ids of rows that were removed for good, and haven't come back. */
 export function readRemovedIds(
   { database }: Storage,
   { table, tenantId, after, until }: Range,

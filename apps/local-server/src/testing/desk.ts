@@ -206,7 +206,7 @@ export class Desk {
     return { bill, rows: this.write.ledger(bill, ledger) };
   }
 
-  /** What a customer owed before the books, changed from one amount to another. */
+  /** Changes the opening balance of a customer from one amount to another. */
   adjustOpeningBalance(customer: SyncRecord, flowIds: readonly string[], before: number, after: number) {
     const { tenantId, shopId, userId } = this.till;
     const flowId = randomUUID();
@@ -286,7 +286,7 @@ export function updated(table: string, ...records: readonly SyncRecord[]): SyncC
   return { [table]: { created: [], updated: records, deleted: [] } };
 }
 
-/** As the store collects them: new rows, and known ones with their changes. */
+/** The changes as a till's store collects them: new rows, and known ones with their changes. */
 export function changesOf(...documents: readonly Written[]): SyncChangeSet {
   const recordsOf = (rows: readonly ShopRow[], table: string) =>
     rows

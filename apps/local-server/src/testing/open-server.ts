@@ -7,7 +7,7 @@ import { Till } from './till.ts';
 export interface OpenServer extends LocalServer {
   readonly directory: string;
   readonly codes: readonly LoginCode[];
-  /** Signs the owner in, or whoever has the number. */
+  /** Signs in the user with the phone number, or else the owner. */
   readonly signIn: (deviceId?: string, phone?: string) => Promise<Till>;
 }
 

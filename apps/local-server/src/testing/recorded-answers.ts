@@ -65,7 +65,7 @@ function eventsAfter(turn: AiChatBody['messages'][number]['turn'], place: number
       ...card,
       interactionMode: 'blocking',
       cardType: 'decision',
-      // Each time it is another question.
+      // Each question has an id of its own, even if it is asked again.
       cardId: `period-${place}`,
     } as const;
     return [
@@ -103,7 +103,7 @@ function eventsAfter(turn: AiChatBody['messages'][number]['turn'], place: number
   ];
 }
 
-/** For a trial in which it doesn't matter what is recognised. */
+/** Answers for a trial in which it doesn't matter what is recognised. */
 export const RECORDED_ANSWERS: RecordedAnswers = {
   'ai.chat': (question) => analyticsAnswer(question),
   'ai.suggestProductNames': () => ({ candidates: ['牛仔外套', '牛仔短外套'] }),

@@ -62,7 +62,7 @@ export class Counter {
     const submittedAt = new Date(now());
     const billDate = resolveServerBusinessBillDate(businessDate, submittedAt);
     if (isInFuture(billDate.getTime(), now())) throw businessRefusal('请核对单据日期，不能晚于今天');
-    // A receipt's row has a prefix before its number.
+    // The row of a receipt has a prefix before its number.
     const isTaken = (billNo: string) =>
       (table === 'receipts' ? receiptBillNoAliases(billNo) : [billNo]).some(
         (bill_no) => rows.select(table, this.tenantId, { bill_no }).length > 0,
@@ -73,7 +73,7 @@ export class Counter {
     return this.entry(billNo, billDate);
   }
 
-  /** What is done now about a document. */
+  /** The common values of rows that are written about a document, by default now. */
   entry(billNo: string, billDate = new Date(this.backend.now())): Bill {
     const { tenantId, shopId, operatedBy } = this;
     return { tenantId, shopId, billNo, billDate, operatedBy };
@@ -97,8 +97,8 @@ export class Counter {
   }
 
   /**
-   * Goods may be sold before the till has sent their files: then only the line tells of them. What it leaves out comes
-   * from the files.
+   * The goods of a sale as the ledger takes them. They may be sold before the till has sent their files, so the line
+   * goes first, and the files fill in what it leaves out.
    */
   goods(lines: readonly TradeLine[]): LedgerLineItem[] {
     const { rows } = this.backend;
@@ -130,7 +130,7 @@ export class Counter {
     }
   }
 
-  /** Gives a document and its lines their last version, and answers it. */
+  /** Gives a document and its lines their last version, and returns that of the document. */
   void(table: string, header: SyncRecord, reason: string | undefined): SyncRecord {
     const { rows } = this.backend;
     const billNo = String(header.billNo);
@@ -153,7 +153,7 @@ export class Counter {
     return this.backend.rows.selectLive<Line>(table, this.tenantId, { bill_no: billNo, is_latest: 1 });
   }
 
-  /** As a till works it out: the average, or else what is on file. */
+  /** The cost of a line as a till works it out: the average, or else the price on file. */
   private costOf(
     { skuBusinessId, costPrice: fallbackCostPrice }: TradeLine,
     sku: SyncRecord = {},

@@ -25,7 +25,7 @@ interface ExchangedPoints {
 
 const NO_POINTS = { pointsRefunded: 0, pointsClawedBack: 0 };
 
-/** What an exchange does to the customer's points. */
+/** Plans how an exchange changes the customer's points. */
 export function planExchangePoints(
   { pointsRules: rules, pointsEnabled }: TenantRetailPolicySnapshot,
   { sold, returnedLines, walkIn, outTotalAmount, discountAmount }: ExchangedPoints,
@@ -54,7 +54,7 @@ function returnedQuantities(
   return quantities;
 }
 
-/** What is wrong with the points of a booked exchange. One without any is left alone, as long as its sale had none either. */
+/** Finds a fault in the points of a booked exchange. Without points on it or on its sale there is nothing to check. */
 export function evaluateExchangePoints(books: Books, exchange: SyncRecord): string | undefined {
   const { backend, tenantId, shopId } = books;
   const billNo = String(exchange.billNo);

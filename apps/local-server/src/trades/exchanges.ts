@@ -27,7 +27,7 @@ type ExchangeLedger = ReturnType<typeof compileExchangeLedger>;
 
 interface ExchangedGoods {
   readonly customer: TradingCustomer;
-  /** The sale that they come from, where it is known. */
+  /** The sale that the returned goods come from, where it is known. */
   readonly sold: SoldGoods | undefined;
   readonly debt: ReturnDebt;
   readonly returnedLines: readonly TradeLine[];
@@ -181,7 +181,7 @@ export function cancelExchange(
       cancelledBy: entry.operatedBy,
       cancelledAt: entry.billDate,
       netAmount: Number(exchange.netAmount),
-      // What came later has receipts of its own.
+      // Later payments have receipts of their own, so only what the first version says was paid is taken back.
       paidAmount: Number(pickOpeningHeaderRow(versions, exchange).paidAmount),
       paymentMethod: String(exchange.paymentMethod ?? ''),
       storedValueBalance: readAssetBalance(counter.backend, counter.holder(customerId), 'stored_value'),
@@ -203,7 +203,7 @@ function findSoldGoods(counter: Counter, orderId: string, customer: TradingCusto
   return readSoldGoods(counter, sale, customer.id);
 }
 
-/** One item may come from several lines of the sale: then it becomes as many. */
+/** Assigns the returned goods to lines of the sale. An item that comes from several lines becomes as many. */
 function assignToSoldLines(
   { policy }: Counter,
   { source, openings, refundMethod, latestLines }: SoldGoods,
@@ -234,7 +234,7 @@ function assignToSoldLines(
   });
 }
 
-/** Goods come back at what they left for. */
+/** Goods come back into the stock at the cost at which they left. */
 function withOriginalCost(item: LedgerLineItem, sold: SoldGoods | undefined): LedgerLineItem {
   const openingId = sold?.source.openingIdByEventId.get(item.originalDetailId ?? '');
   const line = sold?.latestLines.get(openingId ?? '');

@@ -39,7 +39,7 @@ export function topUp(
   const receipt = rows.find(({ table }) => table === 'receipts');
   return {
     receiptId: String(receipt?.values.id),
-    // As every receipt is called in an answer: its row has a prefix before it.
+    // Answers name a receipt by its number alone, without the prefix that its row has.
     billNo: bill.billNo,
     customerId: customer.id,
     amount: ledger.receipt.amount,
@@ -52,7 +52,7 @@ export function topUp(
   };
 }
 
-/** The stored value that the receipt brought lapses with it. */
+/** Voids a receipt. The stored value that it has brought lapses with it. */
 export function cancelReceipt(
   counter: Counter,
   { billNo, remark }: V2EndpointInput<'retail.cancelReceipt'>,
@@ -86,7 +86,7 @@ export function cancelReceipt(
   return cancellationOf(billNo, ledger.receipt.billNo, rows[0]?.values.id);
 }
 
-/** A receipt under any of its numbers, and what has taken it back. */
+/** A receipt under any of its numbers, and the reversal that has taken it back. */
 export function findReceipt({ rows }: Pick<Backend, 'rows'>, tenantId: string, billNo: string) {
   const found = receiptBillNoAliases(billNo).flatMap((bill_no) =>
     rows.selectLive('receipts', tenantId, { bill_no }),
@@ -95,7 +95,7 @@ export function findReceipt({ rows }: Pick<Backend, 'rows'>, tenantId: string, b
   return { receipt: found.find((row) => !isReversal(row)), reversal: found.find(isReversal) };
 }
 
-/** Whoever takes in what customers store may give that back, and not what others have collected. */
+/** A user who may take top-ups may void them, but not the receipts that others have collected. */
 function mayCancel(permissions: readonly string[], { receiptKind }: SyncRecord): boolean {
   const record = { receiptKind, referenceType: REFERENCE_TYPES.MANUAL_RECEIPT_CANCELLATION };
   return canPerformSyncWrite(permissions, { table: 'receipts', record });

@@ -15,7 +15,7 @@ import { type Books, findReturnedSale, readOriginalOrder, readSoldGoods } from '
 
 type RetailMode = Pick<TenantRetailPolicySnapshot, 'retailEnabled' | 'retailEverEnabled'>;
 
-/** What was open before goods came back; `billNo` is that of their exchange, if it is booked already. */
+/** The customer's debt before goods came back; `billNo` is the number of their exchange, if it is booked already. */
 export function readReturnDebt(
   { backend: { rows }, tenantId, shopId }: Books,
   customer: { readonly id: string; readonly walkIn: boolean },
@@ -23,7 +23,7 @@ export function readReturnDebt(
   billNo?: string,
 ): ReturnDebt {
   const match = { partner_id: customer.id, shop_id: shopId };
-  // All walk-ins share one account.
+  // All walk-ins share one account, so it doesn't tell what this one owes.
   const flows = customer.walkIn
     ? []
     : rows.selectLive<BalanceFlow & SyncRecord>('partner_ar_flows', tenantId, match);
@@ -38,7 +38,7 @@ export function readReturnDebt(
 }
 
 /**
- * What is wrong with the refund of a booked exchange. However often goods of a sale come back, no more money goes out for
+ * Finds a fault in the refund of a booked exchange. However often goods of a sale come back, no more money goes out for
  * them than came in.
  */
 export function evaluateRefund(books: Books, exchange: SyncRecord, retail: RetailMode): string | undefined {

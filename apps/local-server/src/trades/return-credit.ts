@@ -13,7 +13,7 @@ interface Allocation {
 
 const ORDER_TABLES = ['sales_orders', 'sales_exchanges'] as const;
 
-/** What a document's money or credit still pays, by bill. */
+/** The amounts that a document's money or credit pays at present, by bill. */
 export function readAllocations({ backend, tenantId }: Counter, sourceBillNo: string): Allocation[] {
   const rows = backend.rows.selectLive('settlement_allocations', tenantId, { source_bill_no: sourceBillNo });
   const bills = Map.groupBy(rows, ({ orderTable, orderBillNo }) => `${orderTable} ${orderBillNo}`);
@@ -25,7 +25,7 @@ export function readAllocations({ backend, tenantId }: Counter, sourceBillNo: st
   });
 }
 
-/** What the shop owes and doesn't refund pays the customer's open bills: the returned sale first, then the oldest. */
+/** Pays the customer's open bills with the credit that isn't refunded: the returned sale first, then the oldest. */
 export function allocateReturnCredit(
   counter: Counter,
   credit: {

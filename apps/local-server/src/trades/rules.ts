@@ -2,7 +2,7 @@ import { ReportDataError } from '@marwinto/shared/reports';
 import { V2_ERROR_CODES } from '@marwinto/shared/server-api';
 import { businessRefusal, Refusal } from '../http/refusal.ts';
 
-/** The refusals that a client tells apart from all others. */
+/** The codes of refusals that a client tells apart from all others. */
 const CODES: ReadonlyMap<string, string> = new Map([
   ['储值余额不足', V2_ERROR_CODES.DOMAIN_INSUFFICIENT_BALANCE],
   ['可用积分不足', V2_ERROR_CODES.DOMAIN_INSUFFICIENT_POINTS],
@@ -22,7 +22,7 @@ export function byTheRules<Result>(compile: () => Result): Result {
   }
 }
 
-/** The user's sentence against something that is booked already, where a rule has one. */
+/** The user's sentence about something that is booked already, where a rule objects to it. */
 export function findObjection(judge: () => string | undefined): string | undefined {
   try {
     return byTheRules(judge);

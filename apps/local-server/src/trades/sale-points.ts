@@ -11,7 +11,7 @@ import type { Backend } from '../backend.ts';
 import { loadSettings } from '../settings/handlers.ts';
 import { readAssetFlows } from './assets.ts';
 
-/** What is wrong with the points of a stored sale. One without any is left alone: it may be older than the rules. */
+/** Finds a fault in the points of a stored sale. One without points may be older than the rules, and is left alone. */
 export function evaluateSalePoints(backend: Backend, tenantId: string, sale: SyncRecord): string | undefined {
   const billNo = String(sale.billNo);
   const pointsDiscountAmount = Number(sale.pointsDiscountAmount ?? 0);

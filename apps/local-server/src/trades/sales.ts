@@ -26,7 +26,7 @@ export function createSale(counter: Counter, input: SaleInput): RetailSaleResult
   const customer = counter.customer(input.customerId);
   const bill = counter.bill('SO', 'sales_orders', input.businessDate);
   const { paymentMethod, remark, paidAmount, discount: discountAmount } = input;
-  // Price and quantity say what a line costs, so that the lines always add up to the bill.
+  // The amount of a line is worked out from price and quantity, so that the lines always add up to the bill.
   const items = counter.goods(input.items).map((item) => ({ ...item, amount: undefined }));
   byTheRules(() =>
     assertSalesOrderForPersistence({
@@ -90,7 +90,7 @@ export function cancelSale(
 ): V2EndpointOutput<'retail.cancelSale'> {
   const { backend, tenantId } = counter;
   const sale = counter.document('sales_orders', billNo, `未找到销售单 ${billNo}`);
-  // Whoever lost the answer asks again.
+  // A client that has lost the answer repeats its request, and gets the same answer.
   if (isDocumentTerminalCancelled(sale)) return { saleId: String(sale.id), ...outcomeOf(sale) };
   const exchanges = findLiveExchanges(backend.rows, tenantId, sale);
   if (exchanges.length > 0) {

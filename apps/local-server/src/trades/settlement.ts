@@ -26,8 +26,8 @@ export type SettlementVerdict =
   { readonly isCovered: true } | { readonly isCovered: false; readonly message: string };
 
 /**
- * Whether a stored allocation stays within what its bill owes and what its source has to give. It is taken back with its
- * source alone.
+ * Whether a stored allocation stays within what its bill owes and what its source has to give. An allocation may only
+ * be taken back when its source is cancelled.
  */
 export function readSettlement(
   { rows }: Pick<Backend, 'rows'>,
@@ -54,7 +54,7 @@ export function readSettlement(
   if (toCents(used) > toCents(source.amount)) {
     return { isCovered: false, message: `核销金额超过 ${sourceBillNo} 的可用余额` };
   }
-  // Said last: whoever reads it takes the money for free.
+  // Checked last, because this message tells the user that the money itself is free.
   if (toCents(openAmountOf(rows, tenantId, orderTable, order)) < 0) {
     return { isCovered: false, message: exceedsOpenAmount(billNo) };
   }
@@ -74,12 +74,12 @@ export function findLatest(
   return rows.selectLive(table, tenantId, { bill_no: billNo, is_latest: 1 })[0];
 }
 
-/** What is still to be paid of a document. Money that came later may be in its header or in the ledger alone. */
+/** The amount that a document still owes. Later payments may be in its header or in the ledger alone. */
 export function openAmountOf(rows: RowStore, tenantId: string, table: string, order: SyncRecord): number {
   const ledger = rows
     .selectLive<LedgerRecord>('settlement_allocations', tenantId, { order_bill_no: String(order.billNo) })
     .filter(({ orderTable }) => orderTable === table);
-  // Whoever took the money back may not have known what it had paid.
+  // A till that voids money may not know which bills it has paid, so their allocations are left out here.
   const cancelled = ledger.filter((allocation) => isSourceCancelled(rows, tenantId, allocation));
   const cancelledSources = new Set(cancelled.map(({ sourceBillNo }) => sourceBillNo));
   const direction = table === 'purchase_orders' ? 'payment' : 'receipt';
@@ -106,7 +106,7 @@ export function isSourceCancelled(rows: RowStore, tenantId: string, allocation: 
   );
 }
 
-/** A document names its receipt or payment by either number. */
+/** The numbers by which a document may name its receipt or payment. */
 function sourceNumbersOf({ direction, sourceBillNo }: SyncRecord): string[] {
   return financeDocumentBillNoAliases(financeTableOf(direction), String(sourceBillNo));
 }
@@ -123,7 +123,7 @@ function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord)
   const ofSource = sourceNumbersOf(allocation).flatMap((source_bill_no) =>
     rows.selectLive('settlement_allocations', tenantId, { source_bill_no }),
   );
-  // Whoever voided a bill may not have known that it was paid: the money is free again.
+  // A till that voids a bill may not know that it was paid, so the money is free again without a reversal.
   const counted = ofSource.filter(({ orderTable, orderBillNo }) => {
     const order = findLatest(rows, tenantId, String(orderTable), String(orderBillNo));
     return !order || !isDocumentTerminalCancelled(order);
@@ -131,7 +131,7 @@ function allocatedFrom(rows: RowStore, tenantId: string, allocation: SyncRecord)
   return safeAdd(...counted.map(({ amount }) => Number(amount)));
 }
 
-/** What money or returned goods have to give, and whose they are, where anybody knows. */
+/** The amount that money or returned goods have to give, and the partner whose they are, where it is known. */
 interface Source {
   readonly amount: number;
   readonly partnerId?: string;

@@ -33,7 +33,7 @@ type ReturnedLine = ReportLine & { readonly id: string; readonly originalDetailI
 /** A sale whose goods come back, with all that has come back of it before. */
 export interface SoldGoods {
   readonly sale: SyncRecord;
-  /** As the sale was made. */
+  /** The first version of the sale. */
   readonly originalOrder: ReportOrder;
   readonly openings: readonly SoldLine[];
   /** The latest version of each line, by the id of its first. */
@@ -45,7 +45,7 @@ export interface SoldGoods {
   readonly exchangedLines: readonly ReportLine[];
 }
 
-/** Where a shop's trades are on record. */
+/** The access to the rows of one shop's trades. */
 export type Books = Pick<Counter, 'backend' | 'tenantId' | 'shopId'>;
 
 /** The latest version of the sale that an exchange names by any of its versions. */
@@ -57,7 +57,7 @@ export function findReturnedSale(
   return named && findLatest(rows, tenantId, 'sales_orders', String(named.billNo));
 }
 
-/** The sale as it was made. */
+/** The first version of the sale. */
 export function readOriginalOrder(
   { backend: { rows }, tenantId }: Books,
   { billNo }: SyncRecord,

@@ -67,7 +67,7 @@ function sale(customerId: string, changes: Partial<SaleInput> = {}): SaleInput {
 const topUp = (customerId: string, amount: number) =>
   till.client.command('retail.topUp', { customerId, amount, paymentMethod: 'wechat' }, options());
 
-/** What a trade has left, by table; each row such that a till can take it. */
+/** The rows that a trade has left, by table. Each must be such that a till can take it. */
 async function rowsOf(billNo: string): Promise<Readonly<Record<string, readonly SyncRecord[]>>> {
   const { rows } = await till.pull();
   const names = ['billNo', 'referenceNo'];
@@ -274,7 +274,7 @@ it('refunds a sale that was paid later as the till does: not by the way in which
   const sold = desk.sell(customer, goods, { quantity: 1, paidAmount: 4 });
   const opening = sold.rows.find(({ table }) => table === 'sales_orders');
   if (!opening) throw new Error('A sale has a header');
-  // As older clients note a receipt: with a version of the sale that it has paid.
+  // Older clients note a receipt with a version of the sale that it has paid.
   const paid = {
     ...opening.values,
     id: randomUUID(),
@@ -397,7 +397,7 @@ describe('a preorder that was changed since a till has taken it up', () => {
   const form = randomUUID();
   const inShop = () => ({ shopId: till.shopId });
 
-  /** Ordered once, and changed by another form since the till has seen it. */
+  /** Saves a preorder twice: another form has changed it since the till has read it. */
   async function changeSince(change: { readonly clientRequestId?: string }) {
     const customerId = await newCustomer();
     const requestId = randomUUID();
