@@ -2,7 +2,7 @@ import { MOBILE_MODEL_CLASSES } from '@marwinto/client-core/database';
 import { type Columns, normalise, UnfitValueError } from '@marwinto/object-store';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
-import { snakeToCamel } from '@marwinto/shared/text';
+import { snakeToCamel, sqlMayBeFormatted } from '@marwinto/shared/text';
 
 /** A column of the client's table, with its name on the wire. */
 interface WireColumn {
@@ -141,6 +141,12 @@ export function updateTableSql(table: string, present: ReadonlySet<unknown>): st
     ...(LOOK_UPS[table] ?? []).map(
       (name) => `create index if not exists ${table}_by_${name} on ${table} (${name})`,
     ),
+    // Holds only the few phones that older versions have stored as they were typed.
+    ...(LOOK_UPS[table]?.includes('phone')
+      ? [
+          `create index if not exists ${table}_formatted on ${table} (tenant_id, stamp) where ${sqlMayBeFormatted('phone')}`,
+        ]
+      : []),
   ];
 }
 
