@@ -115,7 +115,7 @@ function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalList
   const { list } = arrivals;
   const { query, items, hasMore } = useStore(list.store);
   return (
-    <Place ref={ref} label="新款">
+    <Place ref={ref} label="新款" isTiled>
       <PanelTabs>
         <Choice
           look="tabs"
@@ -202,7 +202,7 @@ const DAYS = [
 function FeedFilters({ list }: { readonly list: PostList }) {
   const { daysAgo, marketplace = '', category = '' } = useStore(list.store).query;
   return (
-    <Toolbar ends>
+    <Toolbar>
       <SelectChoice
         label="时间"
         options={DAYS}

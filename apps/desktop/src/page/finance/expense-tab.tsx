@@ -48,7 +48,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
   const amountId = useId();
   const goToAmount = () => document.getElementById(amountId)?.focus();
   return (
-    <Workspace aside="narrow">
+    <Workspace aside="index">
       <Place label="费用类目">
         <PanelHeader title="费用类目" />
         <Index
@@ -71,15 +71,16 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
             <span>{formatLocalDayChapterLabel(row.expenseDate)}</span>
             <b>{labelOf(row.expenseType)}</b>
             <span>{listed(row.payee, row.description)}</span>
-            <span>{row.billNo}</span>
+            <code>{row.billNo}</code>
             <StateTag row={row} />
             <Money amount={row.amount} />
           </>
         )}
-        parts={({ expenseDate, paymentMethod, payee, description }) => (
+        parts={({ billNo, expenseDate, paymentMethod, payee, description }) => (
           <TablePart>
             <span>
               {listed(
+                billNo,
                 formatLocalDayChapterLabel(expenseDate),
                 formatPaymentMethodLabel(paymentMethod),
                 payee,

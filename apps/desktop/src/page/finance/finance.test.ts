@@ -202,3 +202,17 @@ it.each([
   });
   expect(written).toBeLessThanOrEqual(room ?? 0);
 });
+
+it.each([1024, 1280, 2560, 3440])(
+  'tells the day and the sum of an expense as far apart as the eye follows, in a window of %i',
+  async (width) => {
+    const page = await screens.show('费用', {}, { width });
+    const row = page.getByLabel('费用单列表').getByRole('listitem').first();
+    const cells = [row.locator('span').first(), row.locator('data'), page.getByText('隐藏作废')];
+    const boxes = await Promise.all(cells.map((cell) => cell.boundingBox()));
+    const [day = Number.NaN, sum = Number.NaN, head] = boxes.map((box) => box && box.x + box.width);
+    expect(sum).toBe(head);
+    expect(Number(sum) - Number(day)).toBeLessThan(1200);
+    expect(boxes[0]?.width).toBeGreaterThan(0);
+  },
+);

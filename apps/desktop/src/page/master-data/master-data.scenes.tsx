@@ -17,7 +17,7 @@ const manager = (
   permissions: readonly string[] = ['*'],
 ): Scene => ({
   render: () => (
-    <Workspace aside="narrow">
+    <Workspace aside="index">
       <Place label="设置" />
       <MasterDataManager {...props} permissions={permissions} />
     </Workspace>

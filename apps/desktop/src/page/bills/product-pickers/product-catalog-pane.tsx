@@ -147,7 +147,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
     action: { label: '添加商品', onClick: () => onCreateProduct(knownFrom(keyword)) },
   };
   return (
-    <Place ref={place} label="商品" data-products={shownFor || ''} onKeyDown={move}>
+    <Place ref={place} label="商品" isTiled data-products={shownFor || ''} onKeyDown={move}>
       <PanelHeader actions={tools}>
         <Choice
           look="filter"

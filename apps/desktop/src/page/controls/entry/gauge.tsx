@@ -24,15 +24,13 @@ export function Gauge({ label, note, span, children }: GaugeProps) {
 
 export interface GaugeReadingProps extends GaugeProps {
   readonly kind?: 'text';
-  /** It takes turns with a field: the figure ends in the same place. */
-  readonly isField?: boolean;
 }
 
 /** The same in print. */
-export function GaugeReading({ label, note, span, kind, isField, children }: GaugeReadingProps) {
+export function GaugeReading({ label, note, span, kind, children }: GaugeReadingProps) {
   const isLong = !kind && typeof children === 'string' && children.length > 9;
   return (
-    <div className={styles.gauge} data-field={isField || undefined} {...placeOf(span)}>
+    <div className={styles.gauge} {...placeOf(span)}>
       <GaugeName label={label} note={note} />
       <output data-kind={kind} data-long={isLong || undefined} aria-label={label}>
         {children}

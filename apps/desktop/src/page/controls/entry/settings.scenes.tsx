@@ -22,7 +22,7 @@ function ReceiptSettings() {
   const [footer, setFooter] = useState('四季青服装市场一楼 1086 号\n七天内凭单可换，特价款不退不换');
   const [ticked, setTicked] = useState(['商品条码', '累计欠款']);
   return (
-    <Workspace aside="narrow">
+    <Workspace aside="index">
       <Place label="设置">
         <Index names={SECTIONS} current={section} onChange={setSection} />
       </Place>

@@ -11,16 +11,19 @@ export interface PlaceProps extends Omit<ComponentProps<'section'>, 'onSubmit'> 
   readonly accent?: Accent | undefined;
   /** White, for what is open; grey holds lists. */
   readonly surface?: 'workspace' | undefined;
+  /** What it holds stands side by side, and fills any width. */
+  readonly isTiled?: boolean;
   /** Makes the place a form, whose corner may stand outside it by way of `id`. */
   readonly onSubmit?: (() => void) | undefined;
 }
 
 /** A place of the workspace, bare: what it holds stands in one column, and one of its parts scrolls. */
-export function Place({ label, accent, surface, onSubmit, className, ...attributes }: PlaceProps) {
+export function Place({ label, accent, surface, isTiled, onSubmit, className, ...attributes }: PlaceProps) {
   const shared = {
     className: classNames(styles.panel, className),
     'data-accent': accent,
     'data-surface': surface,
+    'data-tiled': isTiled || undefined,
     'aria-label': label,
   };
   if (!onSubmit) return <section {...attributes} {...shared} />;

@@ -8,7 +8,7 @@ import styles from './workspace.module.css';
 export interface WorkspaceProps {
   readonly label?: string;
   /** The width of the list at the left. */
-  readonly aside?: 'wide' | 'narrow' | 'index' | 'none';
+  readonly aside?: 'wide' | 'index' | 'none';
   readonly hidden?: boolean;
   /** Tabs and search on top, the list, what is open, and a `<Settle>` as the foot. */
   readonly children: ReactNode;

@@ -33,7 +33,7 @@ export function ProductListPanel({ rights, isBatchOpen, ...props }: ProductListP
   const confirm = use(ConfirmationContext);
   const canManage = rights.canDelete || rights.canSetStatus.active || rights.canSetStatus.inactive;
   return (
-    <Place label="商品" data-found={selection} className={isBatchOpen ? styles.batch : undefined}>
+    <Place label="商品" isTiled data-found={selection} className={isBatchOpen ? styles.batch : undefined}>
       <div className={styles.heads}>
         <PanelHeader
           actions={

@@ -17,7 +17,6 @@ import {
 } from '../../controls/index.ts';
 import { type Till, useDelayed, useOnce, useStore } from '../../state/index.ts';
 import { useRefresh } from '../../workspaces/index.ts';
-import styles from '../reports.module.css';
 import { BusinessReport } from './business-report.tsx';
 import { DayReport } from './day-report.tsx';
 import { daysOf, PERIOD_OPTIONS, periodOf } from './report-filter.ts';
@@ -66,7 +65,6 @@ export function ReportsAdmin(props: ReportsAdminProps) {
         ref={place}
         label={label}
         surface="workspace"
-        className={styles.place}
         onSubmit={() => void reports.query()}
         // A key that is held down would open and close for as long.
         onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}

@@ -98,7 +98,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
         </Gauge>
       )}
       {policy.fullSettlement ? (
-        <GaugeReading isField label={paidLabel} span={hasPoints ? undefined : 'wide'}>
+        <GaugeReading label={paidLabel} span={hasPoints ? undefined : 'wide'}>
           {amountText(paid ?? 0)}
         </GaugeReading>
       ) : (

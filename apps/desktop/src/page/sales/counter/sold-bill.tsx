@@ -125,10 +125,8 @@ export function SoldFoot({ attempt, paidBefore, isSeen, onNext }: SoldFootProps)
         />
       }
     >
-      <GaugeReading isField label="优惠">
-        {amountText(discountAmount)}
-      </GaugeReading>
-      <GaugeReading isField label={describeOriginalSaleSummaryLabels(paymentMethod).paidLabel} span="wide">
+      <GaugeReading label="优惠">{amountText(discountAmount)}</GaugeReading>
+      <GaugeReading label={describeOriginalSaleSummaryLabels(paymentMethod).paidLabel} span="wide">
         {amountText(cash)}
       </GaugeReading>
       <GaugeReading label="日期" kind="text">

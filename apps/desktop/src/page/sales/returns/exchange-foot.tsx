@@ -55,7 +55,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
         onChange={(text) => exchange.change({ remark: text })}
       />
       {fullSettlement ? (
-        <GaugeReading isField label={paidLabel} span="wide">
+        <GaugeReading label={paidLabel} span="wide">
           {amountText(Math.abs(paidAmount))}
         </GaugeReading>
       ) : (
