@@ -1,4 +1,3 @@
-import type { BusinessSettings } from '@marwinto/shared/bridge';
 import { MEASURE_DIMENSIONS, type MeasureDimension } from '@marwinto/shared/units';
 import { use } from 'react';
 import {
@@ -11,7 +10,7 @@ import {
   Toolbar,
 } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { offlineNote, SectionForm } from './section-form.tsx';
+import { SectionForm, useSettingsNote } from './section-form.tsx';
 import type { Settings } from './settings.ts';
 import { POINTS_RULE_LABELS } from './settings-forms.ts';
 import type { PointsRule } from './settings-values.ts';
@@ -35,11 +34,6 @@ const MODE_QUESTIONS = {
   },
 };
 
-function noteOf(business: BusinessSettings | undefined): string | undefined {
-  if (business && !business.permissions.isSuperAdmin) return '零售模式、计量与条码仅超级管理员可修改';
-  return offlineNote(business);
-}
-
 /** How the whole business sells and counts. */
 export function BusinessOptionsPanel({ settings }: { readonly settings: Settings }) {
   const confirm = use(ConfirmationContext);
@@ -48,6 +42,7 @@ export function BusinessOptionsPanel({ settings }: { readonly settings: Settings
   const isOwner = permissions?.isSuperAdmin === true;
   const isOwnersAlone = !online || !isOwner;
   const { retail } = settings.values;
+  const note = useSettingsNote(settings);
 
   async function saveMode(): Promise<void> {
     const isSwitched = drafts.retail?.enabled !== undefined;
@@ -57,7 +52,10 @@ export function BusinessOptionsPanel({ settings }: { readonly settings: Settings
 
   return (
     <>
-      <PanelHeader title="零售、计量与条码" note={noteOf(view?.business)} />
+      <PanelHeader
+        title="零售、计量与条码"
+        note={view && !isOwner ? '零售模式、计量与条码仅超级管理员可修改' : note}
+      />
       <PanelBody>
         <SectionForm
           settings={settings}

@@ -1,6 +1,6 @@
 import { Field, Fields, PanelBody, PanelHeader } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { offlineNote, SectionForm } from './section-form.tsx';
+import { SectionForm, useSettingsNote } from './section-form.tsx';
 import type { Settings } from './settings.ts';
 import type { SettingsValues } from './settings-values.ts';
 
@@ -13,15 +13,12 @@ const TAIL_DIGITS: readonly (readonly [value: SettingsValues['pricing']['tailDig
 /** What is added to the purchase price when a retail price is suggested. */
 export function PricingSection({ settings }: { readonly settings: Settings }) {
   const { view } = useStore(settings.store);
+  const note = useSettingsNote(settings);
   const isLocked = view?.business.permissions.canEditPricing !== true;
-  const isHidden = isLocked && view?.business.shopPurchasePricing === null;
   return (
     <>
-      <PanelHeader
-        title="售价设置"
-        note={view && isLocked ? '当前账号无权修改门店售价设置' : offlineNote(view?.business)}
-      />
-      <PanelBody hidden={isHidden}>
+      <PanelHeader title="售价设置" note={view && isLocked ? '当前账号无权修改门店售价设置' : note} />
+      <PanelBody>
         <SectionForm
           settings={settings}
           section="pricing"

@@ -1,14 +1,16 @@
-import type { BusinessSettings } from '@marwinto/shared/bridge';
 import type { ReactNode } from 'react';
 import { Button, FormPart, Notice, Pill } from '../controls/index.ts';
-import { useStore } from '../state/index.ts';
+import { useDelayed, useStore } from '../state/index.ts';
 import type { Settings } from './settings.ts';
-import type { ServerSection } from './settings-forms.ts';
+import { SETTINGS_FORMS, type ServerSection } from './settings-forms.ts';
 import type { SettingsValues } from './settings-values.ts';
 
-/** Said of a form that may show its defaults in place of what is saved. */
-export function offlineNote(business: BusinessSettings | undefined): string | undefined {
-  return business?.online === false ? '联网后才能查看和修改' : undefined;
+/** Why something is missing that only the server knows, or can't be changed. */
+export function useSettingsNote({ store }: Settings): string | undefined {
+  const { view } = useStore(store);
+  const isLate = useDelayed(!view);
+  if (isLate) return '还没有读到设置';
+  return view?.business.online === false ? '联网后才能查看全部和保存' : undefined;
 }
 
 /** What the fields of a section need. */
@@ -34,16 +36,17 @@ export interface SectionFormProps<Section extends ServerSection> {
   readonly children: (fields: SectionFields<Section>) => ReactNode;
 }
 
-/** A part of the settings that is saved on its own. */
+/** A part of the settings that is saved on its own. It shows once it is known: its defaults would read like the shop's own. */
 export function SectionForm<Section extends ServerSection>(props: SectionFormProps<Section>) {
   const { settings, section, title, note, action, isLocked = false, waitsFor, children } = props;
   const { onSubmit = () => void settings.save(section) } = props;
-  const { drafts, refusal } = useStore(settings.store);
+  const { view, drafts, refusal } = useStore(settings.store);
   const { isBusy } = useStore(settings.desk.store);
   const isChanged = drafts[section] !== undefined;
   const { problems = {}, message = '' } = refusal?.section === section ? refusal : {};
   const disabled = isLocked || isBusy;
   const canSave = !disabled && !waitsFor;
+  if (!view || !SETTINGS_FORMS[section].isKnown(view.business)) return null;
   return (
     <FormPart
       title={title}

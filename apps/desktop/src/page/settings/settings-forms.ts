@@ -20,7 +20,7 @@ export interface SettingsForm {
   readonly success: string;
   /** Said when the server can't be asked what the others have set meanwhile. */
   readonly offline: string;
-  /** Whether the form has shown what is saved, and not only its defaults. */
+  /** Whether the server has told what is saved. */
   readonly isKnown: (business: BusinessSettings) => boolean;
   /** Sends the values that the server has told just now, and over them what the user has changed. */
   readonly save: (

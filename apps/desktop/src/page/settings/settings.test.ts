@@ -66,19 +66,6 @@ describe('a save', () => {
     expect(await screens.calls('updateBusinessOptions')).toEqual([[{ kind: 'measure', value }]]);
   });
 
-  it('of a form that was read offline shows first what is saved', async () => {
-    const unknown = { online: false, tenantPrint: null };
-    const page = await screens.show('小票', { readSettings: telling(unknown, unknown, {}) });
-    await page.getByLabel('客户电话').check();
-    await press(page, '保存小票设置');
-    await page.getByRole('alert').getByText('保存租户小票设置需要联网').waitFor();
-    await press(page, '保存小票设置');
-    await page.getByText('设置已重新读取，请核对后再保存').waitFor();
-    expect(await page.getByLabel('底部信息').inputValue()).toBe(print?.salesReceiptFooterContact);
-    expect(await page.getByLabel('客户电话').isChecked()).toBe(true);
-    expect(await screens.calls('updateTenantPrintSettings')).toEqual([]);
-  });
-
   it('that fails keeps what was typed, as does one that is still under way', async () => {
     let fail: (cause: Error) => void = () => undefined;
     const page = await screens.show('小票', {
@@ -95,6 +82,18 @@ describe('a save', () => {
     expect(await page.getByLabel('第二种').inputValue()).toBe('尺寸');
     expect(await screens.calls('updateTenantSpecAxisLabelsSettings')).toHaveLength(1);
   });
+});
+
+it('offline shows no defaults in place of what is saved, which comes with the next answer', async () => {
+  const unknown = { online: false, tenantPrint: null, tenantBaseUnit: null };
+  const page = await screens.show('小票', { readSettings: telling(unknown, {}) });
+  await page.getByText('联网后才能查看全部和保存').waitFor();
+  const fields = page.getByRole('textbox');
+  await expect.poll(() => fields.count()).toBe(2);
+  await page.getByLabel('第一种').fill('花色');
+  await press(page, '保存规格名称');
+  await expect.poll(() => page.getByLabel('底部信息').inputValue()).toBe(print?.salesReceiptFooterContact);
+  expect(await page.getByLabel('默认').inputValue()).toBe('件');
 });
 
 it.each([

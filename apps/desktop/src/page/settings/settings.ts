@@ -106,15 +106,12 @@ export class Settings {
       this.store.set({ refusal: { section, problems } });
       return;
     }
-    const { success, offline, isKnown, save } = SETTINGS_FORMS[section];
+    const { success, offline, save } = SETTINGS_FORMS[section];
     const { view } = this.store.get();
-    const before = view?.business;
     await this.run(section, '保存设置失败', async () => {
       const latest = await account.readSettings();
       this.adopt(latest);
       if (!latest.business.online) throw new Error(offline);
-      // Until now the form has shown defaults.
-      if (!before || !isKnown(before)) return '设置已重新读取，请核对后再保存';
       const { drafts } = this.store.get();
       const unseen = findUnseen(view, latest, drafts[section] ?? {}, section);
       if (unseen !== undefined) return `别处刚${changeText(unseen)}，本次没有保存，请核对后再保存`;

@@ -2,7 +2,7 @@ import { SPEC_AXIS_LABEL_MAX_LENGTH } from '@marwinto/shared/tenant';
 import { BASE_UNIT_MAX_LENGTH } from '@marwinto/shared/units';
 import { Check, Field, Fields, PanelBody, PanelHeader, Toolbar } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
-import { offlineNote, SectionForm } from './section-form.tsx';
+import { SectionForm, useSettingsNote } from './section-form.tsx';
 import type { Settings } from './settings.ts';
 
 const LONGEST_FOOTER = 500;
@@ -22,15 +22,14 @@ interface PartProps {
 /** What all shops of the business have in common. */
 export function TenantSection({ settings }: { readonly settings: Settings }) {
   const { view } = useStore(settings.store);
+  const note = useSettingsNote(settings);
   const { isSuperAdmin = false, canEditMerchant = false } = view?.business.permissions ?? {};
   const owners = { settings, isLocked: !isSuperAdmin };
   return (
     <>
       <PanelHeader
         title="单位、规格与小票"
-        note={
-          view && !isSuperAdmin ? '小票、基本单位与规格名称仅超级管理员可修改' : offlineNote(view?.business)
-        }
+        note={view && !isSuperAdmin ? '小票、基本单位与规格名称仅超级管理员可修改' : note}
       />
       <PanelBody>
         <ReceiptPart {...owners} />
