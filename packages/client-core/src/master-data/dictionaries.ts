@@ -10,6 +10,7 @@ import type {
   PartnerOpeningBalance,
 } from '@marwinto/shared/bridge';
 import { type OpeningBalanceScope, openingBalancePermission } from '@marwinto/shared/finance';
+import { compareSizeNamesForDisplay } from '@marwinto/shared/sku';
 import { isSystemSeedMasterDataName } from '@marwinto/shared/tenant';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { DICTIONARIES, type DictionaryModel, type MasterDataService } from './service.ts';
@@ -47,11 +48,12 @@ export function listMasterDataEntriesAdmin(
   type: DictionaryType,
 ): MasterDataEntry[] {
   assertCanViewMasterDataType(permissions, type);
-  return database
+  const entries = database
     .collection(DICTIONARIES[type].model)
     .query(eq('tenant_id', tenantId), eq('is_deleted', false), sortBy('sort_order'), sortBy('name'))
     .models()
     .map((row) => toEntry(type, row));
+  return type === 'size' ? entries.sort((a, b) => compareSizeNamesForDisplay(a.name, b.name)) : entries;
 }
 
 function toEntry(type: DictionaryType, row: DictionaryModel): MasterDataEntry {

@@ -71,6 +71,11 @@ describe("the tenant's lists", () => {
     await expect(create('color', '藏青')).resolves.toBeDefined();
   });
 
+  it('hold sizes from the smallest on, in whatever order they were added', async () => {
+    for (const name of ['XL', '2XL', 'S', '38', 'M']) await create('size', name);
+    expect(list('size').map(({ name }) => name)).toEqual(['S', 'M', 'XL', '2XL', '38', '均码']);
+  });
+
   it.each<[DictionaryType, string, string]>([
     ['size', '均码', '「均码」是系统保留名称，不可添加'],
     ['category', '未分类 ', '「未分类」是系统保留名称，不可添加'],

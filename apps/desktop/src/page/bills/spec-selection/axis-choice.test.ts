@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { addTypedNames, startAxisChoice, tickName, withAllChoices } from './axis-choice.ts';
+import { addTypedNames, startAxisChoice, tickName, withAllChoices, withTypedNames } from './axis-choice.ts';
 
 const NAMES = ['米白色', '白色', '卡其色', '酒红', '灰白条纹', '黑色 白色', '2XL', '100'];
 const unread = startAxisChoice([]);
@@ -29,6 +29,16 @@ it('settles what was entered early as it was entered, once, and without what was
   expect(settled.ticked).toEqual(['米白色', '卡', '米色', '2XL']);
   expect(settled.choices).toEqual(['米白色', ...NAMES.slice(1), '米色', '卡']);
   expect(withAllChoices(settled, [])).toBe(settled);
+});
+
+it.each([
+  ['墨绿', ['酒红', '墨绿']],
+  ['卡其', ['酒红', '卡其色']],
+  ['红', ['酒红']],
+  ['墨绿、', ['酒红', '墨绿']],
+  ['', ['酒红']],
+])('%j that is still in the field leaves %j, since it may have been a search', (query, ticked) => {
+  expect(withTypedNames({ ...tickName(axis, '酒红', true), query })?.ticked).toEqual(ticked);
 });
 
 it.each(['均码', '黑色、均色'])('Enter after %s, which has a reserved name, ticks nothing', (query) => {

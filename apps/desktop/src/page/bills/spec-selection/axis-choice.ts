@@ -74,6 +74,13 @@ export function addTypedNames(axis: AxisChoice): AxisChoice | null {
   return { ...names.reduce(addName, axis), query: '' };
 }
 
+/** What is still in the field is meant as well, unless it was typed to find a choice that is ticked; null as above. */
+export function withTypedNames(axis: AxisChoice): AxisChoice | null {
+  const isSearch =
+    !BETWEEN_NAMES.test(axis.query) && matchingChoices(axis).some((name) => axis.ticked.includes(name));
+  return isSearch ? axis : addTypedNames(axis);
+}
+
 function addName(axis: AxisChoice, name: string): AxisChoice {
   const { choices, ticked, early } = axis;
   const choice = early ? name : (findNamedChoice({ choices, query: name }) ?? name);

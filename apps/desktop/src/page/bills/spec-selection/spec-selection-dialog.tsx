@@ -1,5 +1,5 @@
 import { MAX_MATRIX_SKU_COMBINATIONS } from '@marwinto/shared/documents';
-import { resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { compareSizeNames, resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useEffect, useState } from 'react';
 import { account } from '../../account.ts';
 import {
@@ -24,6 +24,7 @@ import {
   startAxisChoice,
   tickName,
   withAllChoices,
+  withTypedNames,
 } from './axis-choice.ts';
 
 export interface SpecSelectionDialogProps {
@@ -54,7 +55,9 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
   const [allColors, allSizes] = useOnce(() => [readNames('color'), readNames('size')] as const);
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
-  const [c, s] = [colors.ticked.length, sizes.ticked.length];
+  const [meantColors, meantSizes] = [withTypedNames(colors), withTypedNames(sizes)];
+  const c = (meantColors ?? colors).ticked.length;
+  const s = (meantSizes ?? sizes).ticked.length;
   const count = allowsOneAxis ? Math.max(c, s, c * s) : c * s;
   const isTooMany = count > MAX_MATRIX_SKU_COMBINATIONS;
 
@@ -69,11 +72,15 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
 
   async function confirm(): Promise<void> {
     if (isBusy || count === 0 || isTooMany) return;
+    if (!meantColors || !meantSizes) {
+      setError(RESERVED_NAME_MESSAGE);
+      return;
+    }
     setIsBusy(true);
     setError('');
     try {
-      const { ticked: chosenColors } = withAllChoices(colors, await allColors);
-      const { ticked: chosenSizes } = withAllChoices(sizes, await allSizes);
+      const { ticked: chosenColors } = withAllChoices(meantColors, await allColors);
+      const { ticked: chosenSizes } = withAllChoices(meantSizes, await allSizes);
       await onConfirm(chosenColors, chosenSizes);
       onClose();
     } catch (cause) {
@@ -96,7 +103,7 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
           <span>
             {allowsOneAxis && count > 0 && c * s === 0
               ? `已选 ${count} ${c ? labels.color : labels.size}，不分${c ? labels.size : labels.color}`
-              : summaryOf(colors, sizes, labels, isTooMany)}
+              : summaryOf([c, s], labels, isTooMany)}
           </span>
           <Button variant="primary" disabled={isBusy || count === 0 || isTooMany} onClick={confirm}>
             {isBusy ? '正在保存…' : '确认规格'}
@@ -105,7 +112,7 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
       }
     >
       <Axis label={labels.color} axis={colors} onChange={setColors} isFirst {...axisProps} />
-      <Axis label={labels.size} axis={sizes} onChange={setSizes} {...axisProps}>
+      <Axis label={labels.size} axis={sizes} onChange={setSizes} order={compareSizeNames} {...axisProps}>
         {error && (
           <Messages>
             <Notice tone="error">{error}</Notice>
@@ -117,12 +124,10 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
 }
 
 function summaryOf(
-  colors: AxisChoice,
-  sizes: AxisChoice,
+  [c, s]: readonly [number, number],
   labels: { readonly color: string; readonly size: string },
   isTooMany: boolean,
 ): string {
-  const [c, s] = [colors.ticked.length, sizes.ticked.length];
   if (c === 0 && s === 0) return `请至少勾选 1 个${labels.color}和 1 个${labels.size}`;
   if (c === 0) return `请再勾选至少 1 个${labels.color}`;
   if (s === 0) return `请再勾选至少 1 个${labels.size}`;
@@ -134,13 +139,15 @@ interface AxisProps {
   readonly label: string;
   readonly axis: AxisChoice;
   readonly onChange: (axis: AxisChoice) => void;
+  /** Without one they stand as they came. */
+  readonly order?: (a: string, b: string) => number;
   readonly isFirst?: boolean;
   readonly isBusy: boolean;
   readonly onError: (message: string) => void;
   readonly children?: React.ReactNode;
 }
 
-function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: AxisProps) {
+function Axis({ label, axis, onChange, order = () => 0, isFirst, isBusy, onError, children }: AxisProps) {
   function change(next: AxisChoice): void {
     onError('');
     onChange(next);
@@ -179,16 +186,18 @@ function Axis({ label, axis, onChange, isFirst, isBusy, onError, children }: Axi
         />
       </SearchHeader>
       <Checks label={label}>
-        {matchingChoices(axis).map((name) => (
-          <Check
-            key={name}
-            checked={axis.ticked.includes(name)}
-            disabled={isBusy}
-            onChange={(isTicked) => change(tickName(axis, name, isTicked))}
-          >
-            {name}
-          </Check>
-        ))}
+        {matchingChoices(axis)
+          .toSorted(order)
+          .map((name) => (
+            <Check
+              key={name}
+              checked={axis.ticked.includes(name)}
+              disabled={isBusy}
+              onChange={(isTicked) => change(tickName(axis, name, isTicked))}
+            >
+              {name}
+            </Check>
+          ))}
       </Checks>
       {children}
     </Place>

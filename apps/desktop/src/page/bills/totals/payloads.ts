@@ -7,6 +7,7 @@ import type {
   TransferItem,
 } from '@marwinto/shared/bridge';
 import { safeDivide } from '@marwinto/shared/money';
+import { sortSkusForDisplay } from '@marwinto/shared/sku';
 import {
   type CartLine,
   type CartLines,
@@ -39,7 +40,7 @@ export const buildPurchaseReturnLinesPayload = buildPurchaseLinesPayload;
 /** Rows of an unknown stock are left out until somebody has counted them. */
 export function buildCheckLinesPayload(lines: CartLines): readonly CheckItem[] {
   return lines.map((line) => {
-    const counts = line.skus
+    const counts = inOrder(line)
       .filter(({ skuBusinessId, stock }) => stock !== null || line.qtyBySku[skuBusinessId] !== undefined)
       .map((sku) => ({
         ...identityOf(line, sku),
@@ -87,7 +88,12 @@ function allocationsOf(line: CartLine): { readonly allocations?: readonly LineAl
 }
 
 function takenSkus(line: CartLine): readonly CartSku[] {
-  return line.skus.filter((sku) => quantityOf(line, sku) > 0);
+  return inOrder(line).filter((sku) => quantityOf(line, sku) > 0);
+}
+
+/** Every record, ticket and report of the document keeps the order in which its goods are sent. */
+function inOrder({ skus }: CartLine): readonly CartSku[] {
+  return sortSkusForDisplay(skus);
 }
 
 function quantityOf(line: CartLine, sku: CartSku | undefined): number {

@@ -64,6 +64,12 @@ describe('what is sent', () => {
     ]);
   });
 
+  it('goes from the smallest size on, however its product lists them', () => {
+    const listed = { ...hoodie, skus: hoodie.skus.toReversed() };
+    const [item] = buildSaleLinesPayload([listed]);
+    expect(item?.allocations?.map(({ skuBusinessId }) => skuBusinessId)).toEqual([M, L]);
+  });
+
   it('of registered colours tells the one SKU apart by them', () => {
     const registered = registerCartLineSpecs(line('W66', 'sales', 2), ['红', '蓝'], ['L'], () => '');
     const [item] = buildSaleLinesPayload([taken(registered, { 'W66-__蓝__L': 1 })]);

@@ -1,4 +1,9 @@
-import { DEFAULT_SKU_IDENTIFIERS, isReservedSkuAttributeName, type SpecAxis } from '@marwinto/shared/sku';
+import {
+  DEFAULT_SKU_IDENTIFIERS,
+  isReservedSkuAttributeName,
+  type SpecAxis,
+  sortSkusForDisplay,
+} from '@marwinto/shared/sku';
 
 /** A colour and size of a product as its form holds it, all as text. */
 export interface SkuDraftRow {
@@ -130,7 +135,7 @@ export function mergeChosenSpecs(
     orOnly(sizes, SIZE_NAME).map((sizeName) => ({ colorName, sizeName })),
   );
   const missing = pairs.filter((pair) => !keys.has(skuPairKey(pair)));
-  return [...kept, ...missing.map((pair) => ({ ...emptySkuDraft, ...pair }))];
+  return sortSkusForDisplay([...kept, ...missing.map((pair) => ({ ...emptySkuDraft, ...pair }))]);
 }
 
 const orOnly = (names: readonly string[], only: string): readonly string[] =>
