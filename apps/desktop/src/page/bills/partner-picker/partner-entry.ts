@@ -9,7 +9,7 @@ export interface PartnerEntry {
   readonly name: string;
   readonly phone?: string;
   /** He may have one that the user isn't shown. */
-  readonly isPhoneHidden?: true;
+  readonly isPhoneHidden?: boolean;
   /** Positive: the customer owes the shop. Absent while it isn't known. */
   readonly balance?: number;
   readonly storedValueBalance?: number;
@@ -22,7 +22,7 @@ export function partnerEntryOf(partner: AdminPartnerItem): PartnerEntry {
     id,
     name,
     ...(phone && { phone }),
-    ...(isPhoneHidden && { isPhoneHidden }),
+    isPhoneHidden: isPhoneHidden === true,
     balance,
     ...(storedValueBalance !== undefined && { storedValueBalance }),
     isDefaultWalkIn,
@@ -43,7 +43,7 @@ export function partnerEntryOfQuickCustomer(customer: QuickCustomer): PartnerEnt
   return {
     id,
     name: label,
-    isPhoneHidden: true,
+    isPhoneHidden: !isDefaultWalkIn,
     isDefaultWalkIn,
     ...(storedValueBalance !== undefined && { storedValueBalance }),
   };
