@@ -32,6 +32,18 @@ describe('a number', () => {
     },
   );
 
+  it('is selected whole by Ctrl A, and nothing is outside a field', async () => {
+    const page = await screens.show('数量');
+    const selected = () => page.evaluate(() => getSelection()?.toString());
+    await page.getByRole('button', { name: '改为 7' }).focus();
+    await page.keyboard.press('Control+a');
+    expect(await selected()).toBe('');
+    await page.getByLabel('数量', { exact: true }).click();
+    await page.keyboard.press('End');
+    await page.keyboard.press('Control+a');
+    expect(await selected()).toBe('12.5');
+  });
+
   it('is empty after it was emptied, 0 once the field is left, and gives way to a value from outside', async () => {
     const page = await screens.show('数量');
     await page.getByLabel('数量', { exact: true }).click();
