@@ -2,7 +2,7 @@ import { parseArgs } from 'node:util';
 
 const USAGE = `npm start -- [options]
 
-  --empty              begins with an empty shop in place of the demo
+  --empty              begins with an empty shop in place of the demo, in a new folder
   --server ADDRESS     works with another business server than its own
   --directory FOLDER   keeps everything there: a second till on this machine needs a folder of its own
   --gallery            opens the common controls in all their states`;

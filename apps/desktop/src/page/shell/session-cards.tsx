@@ -42,7 +42,7 @@ export function PasswordCard({ name, onDone, onLogout }: PasswordCardProps) {
         <h2>设置密码</h2>
         <p>{`${name}，第一次登录，请先设一个密码`}</p>
       </header>
-      <Field label="新密码">
+      <Field label="新密码" hint="至少 8 位，要有字母和数字">
         <input
           type="password"
           autoComplete="new-password"

@@ -59,6 +59,7 @@ export function BasicFields(props: BasicFieldsProps) {
               ref={codeField}
               data-autofocus
               autoComplete="off"
+              placeholder="名称也写在这里，如 1159纯棉短袜"
               maxLength={STORED_PRODUCT_CODE_MAX_LENGTH}
               value={draft.code}
               onChange={(event) => form.change({ code: event.target.value })}

@@ -92,6 +92,8 @@ describe('the colours and sizes', () => {
   it('that are ticked complete the rows and drop the unfinished ones', () => {
     const merged = mergeChosenSpecs(rows('红/S', '蓝/', '/'), ['红', '黑'], ['S', 'M']);
     expect(specsOf(merged)).toEqual(['红/S', '红/M', '黑/S', '黑/M']);
+    const grown = mergeChosenSpecs(merged, ['红'], ['XL', 'XS']);
+    expect(specsOf(grown)).toEqual(['红/XS', '红/S', '红/M', '红/XL', '黑/S', '黑/M']);
     const plain = mergeChosenSpecs([], ['红'], []);
     expect([plain, mergeChosenSpecs(plain, ['红'], ['S'])].map(specsOf)).toEqual([['红/均码'], ['红/S']]);
     const [first] = merged;

@@ -71,7 +71,8 @@ export function HomeDashboard(props: HomeDashboardProps) {
         <div className={styles.homeWays} role="group" aria-label="常用业务入口">
           {quickActions.map(({ id, label, icon, shortcut, onClick }, index) => (
             <button
-              key={id}
+              // The corner keeps the keys, wherever it leads.
+              key={index === quickActions.length - 1 ? 'corner' : id}
               type="button"
               aria-label={shortcut === undefined ? label : `${label} (Ctrl+${shortcut})`}
               data-autofocus={index === quickActions.length - 1 || undefined}

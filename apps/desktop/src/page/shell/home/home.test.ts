@@ -24,6 +24,16 @@ it('offers no way that the user may not go, and no figure that he may not see', 
   expect(await page.getByRole('button').allInnerTexts()).toEqual([expect.stringContaining('开单收银')]);
 });
 
+it('leads to the first goods as long as there is nothing to sell', async () => {
+  const page = await screens.show('首页', {
+    readTodayDashboard: async () => ({ ...DASHBOARD, currentTotalStock: 0 }),
+    archiveProductPage: async () => ({ items: [] }),
+  });
+  const corner = page.getByRole('group', { name: '常用业务入口' }).getByRole('button').last();
+  await corner.getByText('添加商品').waitFor();
+  await expect.poll(() => corner.evaluate((button) => button === document.activeElement)).toBe(true);
+});
+
 it('names a bill that does not add up beside the figures', async () => {
   const doubt = '单据 SO-1 的合计与明细不一致，请核对';
   const page = await screens.show('首页', { readTodayDashboard: async () => ({ ...DASHBOARD, doubt }) });

@@ -14,22 +14,40 @@ import {
 } from '../../workspaces/index.ts';
 import { HomeDashboard, type QuickAction } from './home-dashboard.tsx';
 
-/** The ways into the daily work, from the home screen. The last one is the corner. */
-const QUICK_ACTIONS: readonly (readonly [id: WorkspaceId, label?: string])[] = [
-  ['product-create'],
+type Way = readonly [id: WorkspaceId, label?: string];
+
+const TO_GOODS: Way = ['product-create'];
+const TO_SALES: Way = ['sales', '开单收银'];
+
+/** The ways into the daily work, from the home screen. The last one is the corner: there is nothing to sell before there are goods. */
+const waysOf = (hasGoods: boolean): readonly Way[] => [
+  hasGoods ? TO_GOODS : TO_SALES,
   ['inventory-check'],
   ['documents'],
   ['finance'],
   ['purchases'],
-  ['sales', '开单收银'],
+  hasGoods ? TO_SALES : TO_GOODS,
 ];
+
+/** A shop with stock has goods, and needs no second question. */
+async function readHasGoods({ currentTotalStock }: TodayDashboard): Promise<boolean> {
+  if (currentTotalStock !== 0) return true;
+  const { items } = await account.archiveProductPage({ keyword: '', status: 'active', limit: 1 });
+  return items.length > 0;
+}
 
 /** The first screen of the day, with what the shell offers. */
 export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial<TillScreenProps>) {
   const { open, openWith, canOpen } = useWorkspaceNavigation();
   const { today, timestamp } = useStore(till);
   const [day, setDay] = useState<TodayDashboard>();
-  useRefresh(async () => setDay(await account.readTodayDashboard(till.get().today)));
+  const [hasGoods, setHasGoods] = useState(true);
+  useRefresh(async () => {
+    const read = await account.readTodayDashboard(till.get().today);
+    const mayAdd = canOpen('products') && canOpen('product-create');
+    setHasGoods(!mayAdd || (await readHasGoods(read)));
+    setDay(read);
+  });
   const place = useRef<HTMLElement>(null);
   const scanner = useScanner(settings);
   // A customer is there already.
@@ -37,7 +55,7 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
   useScanGuard(place, () => scanner, sell);
   // Both stay those of one day until the next one is read.
   const shownDay = day?.day ?? today;
-  const quickActions = QUICK_ACTIONS.flatMap(([id, label]): QuickAction[] => {
+  const quickActions = waysOf(hasGoods).flatMap(([id, label]): QuickAction[] => {
     const workspace = findWorkspace(id);
     if (!canOpen(id)) return [];
     const { shortcut, icon } = workspace;
