@@ -1,6 +1,6 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
-import { focusMissingPrice, SearchMessages, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { focusMissingPrice, focusParty, SearchMessages, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { BillParty, Choice, ConfirmationContext, type LongListHandle, Workspace } from '../controls/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
 import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
@@ -84,7 +84,8 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
 
   async function submit(): Promise<void> {
     await form.submit();
-    focusMissingPrice(place.current, [form.bill]);
+    if (form.supplier) focusMissingPrice(place.current, [form.bill]);
+    else focusParty(place.current);
   }
 
   const copy = useCopies(models, rights, copyRequest, () => {

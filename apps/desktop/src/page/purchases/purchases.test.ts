@@ -1,3 +1,4 @@
+import type { RestockRecommendation } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { findProduct } from '../bills/testing/goods.ts';
@@ -153,6 +154,35 @@ it('searches the records by the keys, and voids the one in hand', async () => {
   await expect
     .poll(async () => (await screens.calls('listPurchaseOrders')).at(-1))
     .toMatchObject(['', { hideVoided: true }]);
+});
+
+it('leads from the corner to the supplier as long as there is none', async () => {
+  const page = await screens.show('还没有供应商');
+  await page
+    .getByRole('button', { name: /^加入清单/ })
+    .first()
+    .click();
+  await press(page, 'Control+Enter', 'Control+Enter');
+  await page.getByText('请先选择供应商').waitFor();
+  await expectFocus(page, '选择供应商');
+});
+
+it('keeps the goods below the pointer, whatever the shop should buy again', async () => {
+  const restock = Promise.withResolvers<{ readonly recommendations: readonly RestockRecommendation[] }>();
+  const page = await screens.show('新的进货单', { purchaseRestockRecommendations: () => restock.promise });
+  await page.mouse.move(0, 0);
+  const card = page.getByRole('list', { name: '商品' }).getByRole('listitem').first();
+  await card.hover();
+  const place = await card.boundingBox();
+  restock.resolve({
+    recommendations: [
+      { product: findProduct('W66'), recentSalesQuantity: 3, recommendationReason: 'recent_sales_low_stock' },
+    ],
+  });
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 200)));
+  expect(await card.boundingBox()).toEqual(place);
+  await page.mouse.move(900, 400);
+  await page.getByText('补货建议').waitFor();
 });
 
 it('shows neither prices nor a copy to whoever may not see what goods cost', async () => {

@@ -35,6 +35,8 @@ export interface BillState {
 interface Lookups {
   readonly isLookingUp: boolean;
   readonly isFollowed: boolean;
+  /** What was searched for and fits more than one product, or none. */
+  readonly unchosen: string;
   /** Answers whether all that was named has been added. */
   settle(): Promise<boolean>;
   /** Goods that should be on the bill, and aren't, are named. */

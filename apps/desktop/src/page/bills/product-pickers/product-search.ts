@@ -106,6 +106,11 @@ export class ProductSearch {
     return this.store.get().keyword.trim();
   }
 
+  /** What still stands there for somebody to choose from. Codes that added nothing are named by themselves. */
+  get unchosen(): string {
+    return this.store.get().missed.length > 0 ? '' : this.keyword;
+  }
+
   get isLookingUp(): boolean {
     return this.current !== undefined;
   }
