@@ -6,6 +6,7 @@ import {
   useLayoutEffect,
   useMemo,
   useRef,
+  useState,
 } from 'react';
 import {
   Choice,
@@ -69,12 +70,15 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
     showsPrice = true,
     Card = ProductCard,
     onCreateProduct,
-    suggestions,
     tools,
     onLeave,
   } = props;
   const { keyword, filter, found, isSlow, error, unnamed } = useStore(search.store);
   const { urls } = useStore(covers.store);
+  // Those that arrive while the pointer is over the goods wait: all others would move away below it.
+  const [isPointed, setIsPointed] = useState(false);
+  const [suggestions, setSuggestions] = useState(props.suggestions);
+  if (suggestions !== props.suggestions && !isPointed) setSuggestions(props.suggestions);
   const own = search.source.ownProducts();
   const query = keyword.trim().toLowerCase();
   // Who may not see stock is told none of any product.
@@ -157,7 +161,11 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
           onChange={(next) => search.setFilter(next)}
         />
       </PanelHeader>
-      <PanelBody ref={body}>
+      <PanelBody
+        ref={body}
+        onPointerEnter={() => setIsPointed(true)}
+        onPointerLeave={() => setIsPointed(false)}
+      >
         {(isMissing || isOnlySimilar) && (
           <EmptyState
             title={`没有找到「${keyword.trim()}」`}
