@@ -151,6 +151,27 @@ it('takes a tag that is scanned over the colours for no colour', async () => {
   expect(await page.getByRole('checkbox', { name: '6900000000017' }).count()).toBe(0);
 });
 
+it('puts sizes in their order, in whatever order they are entered', async () => {
+  const page = await screens.show('添加商品');
+  await page.getByRole('radio', { name: '多规格' }).click();
+  await page.getByRole('button', { name: '批量选颜色和尺码' }).click();
+  for (const [axis, names] of [
+    ['颜色', '红'],
+    ['尺码', '2XL、L、3XL、S'],
+  ] as const) {
+    await page.getByLabel(`搜索或新增${axis}`).fill(names);
+    await page.getByLabel(`搜索或新增${axis}`).press('Enter');
+  }
+  const ticked = page.getByRole('region', { name: '选择尺码' }).getByRole('checkbox', { checked: true });
+  const namesOf = () => ticked.evaluateAll((boxes) => boxes.map((box) => box.parentElement?.textContent));
+  await expect.poll(namesOf).toEqual(['S', 'L', '2XL', '3XL']);
+  // Nobody has to press Enter after the last one.
+  await page.getByLabel('搜索或新增尺码').fill('XS');
+  await page.getByRole('button', { name: '确认规格' }).click();
+  expect(await page.getByLabel('第1行尺码').inputValue()).toBe('XS');
+  expect(await page.getByLabel('第5行尺码').inputValue()).toBe('3XL');
+});
+
 it('takes colours that are entered before the shop’s own are read for those', async () => {
   const read = Promise.withResolvers<void>();
   const page = await screens.show('添加商品', {

@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from 'react';
-import { Button, Product, quantityText, Stepper, Tag } from '../../controls/index.ts';
+import { Product, ProductAction, quantityText, Stepper, Tag } from '../../controls/index.ts';
 import { type CartLine, isMatrixCartLine, type PickerProduct, type PriceMode } from '../lines/index.ts';
 import { formatShownPrice } from '../spec-selection/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
@@ -47,13 +47,13 @@ function CardAction({ product, line, actions }: ProductCardProps) {
   if (line && isMatrixCartLine(line)) {
     const { totalQty } = summarizeCartLine(line);
     return (
-      <Button
+      <ProductAction
+        name={code}
         variant="primary"
-        size="xs"
         onClick={() => (onFocusLine ? onFocusLine(businessId) : onAddProduct(product))}
       >
         {totalQty ? `已选 ${quantityText(totalQty)} · 修改规格` : '展开选码'}
-      </Button>
+      </ProductAction>
     );
   }
   if (line && sku && specMode === 'single' && onSetSingleQty) {
@@ -70,9 +70,9 @@ function CardAction({ product, line, actions }: ProductCardProps) {
     );
   }
   return (
-    <Button size="xs" onClick={() => onAddProduct(product)}>
+    <ProductAction name={code} onClick={() => onAddProduct(product)}>
       {specMode === 'multi' ? '选颜色尺码' : '加入清单'}
-    </Button>
+    </ProductAction>
   );
 }
 

@@ -21,6 +21,8 @@ import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/i
 
 export interface ProductMultiPickerProps {
   readonly priceMode: PriceMode;
+  /** Goods that are counted or moved have none. */
+  readonly isPriced?: boolean;
   readonly showsPrice?: boolean;
   readonly onAddProduct: (product: PickerProduct) => void | Promise<void>;
   readonly onClose: () => void;
@@ -48,7 +50,7 @@ function createProductList(priceMode: PriceMode) {
 
 /** Takes several products at once; their quantities are entered on the bill. */
 export function ProductMultiPicker(props: ProductMultiPickerProps) {
-  const { priceMode, showsPrice = true, onAddProduct, onClose } = props;
+  const { priceMode, isPriced = true, showsPrice = true, onAddProduct, onClose } = props;
   const [selection, setSelection] = useState<ReadonlyMap<string, PickerProduct>>(new Map());
   const [isAdding, setIsAdding] = useState(false);
   const isHandingOver = useRef(false);
@@ -106,7 +108,7 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
       onClose={onClose}
       actions={
         <>
-          <span>可多选，数量与价格在本单中填写</span>
+          <span>{`可多选，数量${isPriced ? '与价格' : ''}在本单中填写`}</span>
           <Button variant="primary" disabled={isAdding || selection.size === 0} onClick={add}>
             {isAdding ? '正在加入…' : '加入本单'}
           </Button>
@@ -138,11 +140,7 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
                   onChange={(event) => select(product, event.target.checked)}
                 />
                 <b>{product.code}</b>
-                {showsPrice ? (
-                  <Price product={product} priceMode={priceMode} />
-                ) : (
-                  <Money amount={null}>{HIDDEN_VALUE}</Money>
-                )}
+                {isPriced && <Price product={product} priceMode={showsPrice ? priceMode : undefined} />}
                 <small>
                   {`${product.specMode === 'multi' ? '多规格' : '单规格'} · 库存 ${quantityText(product.totalStock ?? HIDDEN_VALUE)}`}
                 </small>
@@ -188,7 +186,14 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
   );
 }
 
-function Price({ product, priceMode }: { readonly product: PickerProduct; readonly priceMode: PriceMode }) {
+interface PriceProps {
+  readonly product: PickerProduct;
+  /** Absent for whoever may not see it. */
+  readonly priceMode: PriceMode | undefined;
+}
+
+function Price({ product, priceMode }: PriceProps) {
+  if (!priceMode) return <Money amount={null}>{HIDDEN_VALUE}</Money>;
   const price = priceMode === 'cost' ? product.costPrice : product.retailPrice;
   return <Money amount={price}>{price === null ? '待定价' : undefined}</Money>;
 }

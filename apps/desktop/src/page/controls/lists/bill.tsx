@@ -96,7 +96,13 @@ export function BillLine(props: BillLineProps) {
       style={rows ? variables({ '--rows': rows }) : undefined}
     >
       {onRemove ? (
-        <button type="button" className={styles.lineNo} title={`移除 ${name}`} onClick={onRemove} />
+        <button
+          type="button"
+          className={styles.lineNo}
+          title={`移除 ${name}`}
+          aria-label={`移除 ${name}`}
+          onClick={onRemove}
+        />
       ) : (
         <span className={styles.lineNo} />
       )}

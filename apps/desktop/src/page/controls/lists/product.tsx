@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { Button, type ButtonProps } from '../actions/button.tsx';
 import { Icon } from '../marks/icon.tsx';
 import styles from './product.module.css';
 
@@ -34,6 +35,21 @@ export interface ProductProps {
   readonly isCurrent?: boolean;
   /** Without tags; the `action` ends the second line. */
   readonly isShort?: boolean;
+}
+
+export interface ProductActionProps extends Pick<ButtonProps, 'variant' | 'onClick'> {
+  /** Of the product. */
+  readonly name: string;
+  readonly children: string;
+}
+
+/** The button of a product, which tells whoever only hears it what it takes. */
+export function ProductAction({ name, children, ...button }: ProductActionProps) {
+  return (
+    <Button size="xs" aria-label={`${children} ${name}`} {...button}>
+      {children}
+    </Button>
+  );
 }
 
 /** Picture, name, price and stock. */

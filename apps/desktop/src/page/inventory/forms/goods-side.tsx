@@ -1,8 +1,10 @@
 import { type RefObject, useMemo } from 'react';
 import {
+  canViewArchive,
   focusFirstField,
   focusFirstProduct,
   lineActionsOf,
+  MultiPickerButton,
   type ProductCardActions,
   ProductCatalogPane,
   ProductCommand,
@@ -61,6 +63,18 @@ export function GoodsSide({ models, kind, search, place, onCreateProduct, onLeav
         Card={kind === 'check' ? CheckCard : TransferCard}
         onCreateProduct={onCreateProduct}
         onLeave={onLeave}
+        tools={
+          canViewArchive(models.permissions) && (
+            <MultiPickerButton
+              priceMode="cost"
+              isPriced={false}
+              search={search}
+              onAddProduct={async (product) => {
+                if (!(await form.add(product))) throw new Error('加入商品失败，请重试');
+              }}
+            />
+          )
+        }
       />
     </>
   );

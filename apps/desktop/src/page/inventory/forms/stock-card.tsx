@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import { memo } from 'react';
 import { type ProductCardProps, summarizeCheckLine } from '../../bills/index.ts';
-import { Button, Product, quantityText } from '../../controls/index.ts';
+import { Product, ProductAction, quantityText } from '../../controls/index.ts';
 
 const WORDS = {
   check: { take: '盘点', taken: '已盘' },
@@ -31,13 +31,13 @@ function StockCard(props: ProductCardProps & { readonly words: (typeof WORDS)[ke
       isLow={totalStock !== null && totalStock <= 0}
       action={
         line ? (
-          <Button variant="primary" size="xs" onClick={() => onFocusLine?.(businessId)}>
+          <ProductAction name={code} variant="primary" onClick={() => onFocusLine?.(businessId)}>
             修改
-          </Button>
+          </ProductAction>
         ) : (
-          <Button size="xs" onClick={() => onAddProduct(product)}>
+          <ProductAction name={code} onClick={() => onAddProduct(product)}>
             {words.take}
-          </Button>
+          </ProductAction>
         )
       }
     />
