@@ -1,24 +1,34 @@
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { COUNTER_OPERATIONS } from '@marwinto/shared/bridge';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
+import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
+import type { FamilyServices } from './family.ts';
 import type { TicketPrinters } from './printing.ts';
 
+/** Money that comes in or goes out in cash opens the drawer. */
 export function isInCash({ paymentMethod }: { readonly paymentMethod?: string | undefined }): boolean {
   return (paymentMethod || DEFAULT_PAYMENT_METHOD) === 'cash';
 }
 
-/** Money that comes in or goes out in cash opens the drawer. */
-export function counterServices(catalog: CatalogClient, { openDrawer }: Pick<TicketPrinters, 'openDrawer'>) {
+export function counterServices(
+  catalog: CatalogClient,
+  { gate }: Pick<DesktopSession, 'gate'>,
+  scheduleSync: () => void,
+  { openDrawer }: Pick<TicketPrinters, 'openDrawer'>,
+) {
   return {
+    async readTill() {
+      const isFirst = gate.isPending();
+      const till = await catalog.run('readTill', []);
+      // The page draws what is here, and hears at once what has happened since.
+      // An earlier login may have left something to upload.
+      if (!till.isFresh || (isFirst && till.pendingDocuments > 0)) scheduleSync();
+      return till;
+    },
     async submit(sale) {
       const attempt = await catalog.run('submit', [sale]);
       if (sale.cash > 0 && isInCash(sale)) openDrawer();
       return attempt;
     },
-    async createSalesExchange(exchange) {
-      const booked = await catalog.run('createSalesExchange', [exchange]);
-      if (exchange.paidAmount && isInCash(exchange)) openDrawer();
-      return booked;
-    },
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof COUNTER_OPERATIONS>;
 }

@@ -1,10 +1,11 @@
-import type { ShellServices, TicketPrintContext } from '@marwinto/shared/bridge';
+import type { DOCUMENT_OPERATIONS, ShellServices, TicketPrintContext } from '@marwinto/shared/bridge';
 import {
   createCustomerStatementShareLinkInSession,
   createDocumentTicketShareLinkInSession,
 } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
+import type { FamilyServices } from './family.ts';
 
 /** Renders a document from the local data. The settings are those at hand: no ticket waits for the server. */
 export function ticketRenderer(catalog: CatalogClient, getPrintContext: () => TicketPrintContext) {
@@ -33,5 +34,5 @@ export function documentServices(
       createCustomerStatementShareLinkInSession(session, input, () =>
         catalog.run('prepareShare', [{ customerId: input.customerId }]),
       ),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof DOCUMENT_OPERATIONS>;
 }

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { DRAFT_OPERATIONS } from '@marwinto/shared/bridge';
 import { DraftFiles, type DraftOwner } from '../drafts/index.ts';
 import { SessionChangedError } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
+import type { FamilyServices } from './family.ts';
 
 export function draftServices(session: Pick<DesktopSession, 'snapshot'>, directory: string) {
   const files = new DraftFiles(join(directory, 'drafts'));
@@ -19,5 +20,5 @@ export function draftServices(session: Pick<DesktopSession, 'snapshot'>, directo
     readDraft: async (shopId, form) => await files.read(ownerOf(shopId, form)),
     keepDraft: async (shopId, form, text, isContinued) =>
       await files.keep(ownerOf(shopId, form), text, isContinued),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof DRAFT_OPERATIONS>;
 }

@@ -1,4 +1,4 @@
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { ARRIVAL_OPERATIONS, IMAGE_OPERATIONS } from '@marwinto/shared/bridge';
 import {
   arrivalDetailInSession,
   arrivalSettingsInSession,
@@ -11,12 +11,13 @@ import {
   uploadImageInSession,
 } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
+import type { FamilyServices } from './family.ts';
 
 export function imageServices(session: DesktopSession) {
   return {
     signImages: (ids) => signImagesInSession(session, ids),
     uploadImage: (input) => uploadImageInSession(session, input),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof IMAGE_OPERATIONS>;
 }
 
 /** What peer shops have newly in stock. */
@@ -29,5 +30,5 @@ export function arrivalServices(session: DesktopSession) {
     deleteArrival: (id) => deleteArrivalInSession(session, id),
     arrivalSettings: () => arrivalSettingsInSession(session),
     setArrivalVisibility: (visible) => setArrivalVisibilityInSession(session, visible),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof ARRIVAL_OPERATIONS>;
 }

@@ -1,9 +1,8 @@
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { ORGANISATION_OPERATIONS } from '@marwinto/shared/bridge';
 import {
   addStaffMemberInSession,
   createOrgRoleInSession,
   createOrgShopInSession,
-  customerWechatBindingInSession,
   deleteOrgRoleInSession,
   deleteStaffMemberInSession,
   readAccountServicesFromSession,
@@ -15,6 +14,7 @@ import {
   updateStaffShopRolesInSession,
 } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
+import type { FamilyServices } from './family.ts';
 
 /** The services check the fields, each with its own sentence. */
 export function organisationServices(session: DesktopSession) {
@@ -30,7 +30,6 @@ export function organisationServices(session: DesktopSession) {
     createOrgShop: (input) => createOrgShopInSession(session, input),
     updateOrgShop: ({ id, name }) => updateOrgShopInSession(session, id, { name }),
     readAccountServices: () => readAccountServicesFromSession(session),
-    customerWechatBinding: (input) => customerWechatBindingInSession(session, input),
     respondInvitation: (answer) => respondInvitationInSession(session, answer),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof ORGANISATION_OPERATIONS>;
 }

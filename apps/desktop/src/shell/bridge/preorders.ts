@@ -1,5 +1,5 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { PREORDER_OPERATIONS } from '@marwinto/shared/bridge';
 import {
   cancelPreorderInSession,
   countPreordersInSession,
@@ -11,6 +11,7 @@ import type { DesktopSession } from '../session/index.ts';
 import { settledWithin } from '../settled-within.ts';
 import type { CatalogClient } from './catalog-client.ts';
 import { isInCash } from './counter.ts';
+import type { FamilyServices } from './family.ts';
 import type { TicketPrinters } from './printing.ts';
 
 const NEWS_LIMIT_MS = 5000;
@@ -50,5 +51,5 @@ export function preorderServices(
         await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch(() => undefined);
       return { billNo };
     },
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof PREORDER_OPERATIONS>;
 }

@@ -1,14 +1,15 @@
 import type {
   DocumentTicket,
+  PRINT_OPERATIONS,
   PreorderDetail,
   PrinterCatalog,
   PrinterPreferences,
-  ShellServices,
   TicketPrintContext,
 } from '@marwinto/shared/bridge';
 import { readDevicePreferences } from '../device-preferences/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
 import { ticketRenderer } from './documents.ts';
+import type { FamilyServices } from './family.ts';
 
 /** What the shell's printers do for the bridge. */
 export interface TicketPrinters {
@@ -40,5 +41,5 @@ export function printServices(catalog: CatalogClient, printers: TicketPrinters, 
       await printers.printTicket(page, printer);
       return { title: page.title };
     },
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof PRINT_OPERATIONS>;
 }

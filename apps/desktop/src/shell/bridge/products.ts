@@ -1,8 +1,9 @@
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { PRODUCT_OPERATIONS } from '@marwinto/shared/bridge';
 import type { CatalogRuns } from '../catalog-scope/index.ts';
 import { suggestProductNamesInSession } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
+import type { FamilyServices } from './family.ts';
 
 export function productServices(catalog: CatalogClient, runs: CatalogRuns, session: DesktopSession) {
   return {
@@ -13,5 +14,5 @@ export function productServices(catalog: CatalogClient, runs: CatalogRuns, sessi
       const existing = await catalog.run('nameSuggestionContext', [code]);
       return await suggestProductNamesInSession(session, code, existing);
     },
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof PRODUCT_OPERATIONS>;
 }

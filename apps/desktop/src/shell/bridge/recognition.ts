@@ -1,8 +1,8 @@
-import type { ShellServices } from '@marwinto/shared/bridge';
-import { askAnalyticsInSession, recognizeDocumentInSession } from '../services/index.ts';
+import type { RECOGNITION_OPERATIONS } from '@marwinto/shared/bridge';
+import { recognizeDocumentInSession } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
+import type { FamilyServices } from './family.ts';
 
-/** What the server's models read and answer. */
 export function recognitionServices(session: DesktopSession) {
   return {
     async recognizeDocument(input) {
@@ -10,6 +10,5 @@ export function recognitionServices(session: DesktopSession) {
       const reader = await import('@marwinto/client-core/ocr');
       return await recognizeDocumentInSession(session, input, reader);
     },
-    askAnalytics: (question) => askAnalyticsInSession(session, question),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof RECOGNITION_OPERATIONS>;
 }

@@ -1,7 +1,8 @@
 import type { DesktopHost } from '@marwinto/desktop-host';
-import type { SessionSnapshot, ShellServices } from '@marwinto/shared/bridge';
+import type { SESSION_OPERATIONS, SessionSnapshot } from '@marwinto/shared/bridge';
 import type { DesktopSession } from '../session/index.ts';
 import type { CatalogClient } from './catalog-client.ts';
+import type { FamilyServices } from './family.ts';
 import { tryUpload } from './upload.ts';
 
 export interface SessionParts {
@@ -11,22 +12,13 @@ export interface SessionParts {
   readonly canStoreCredentials: () => boolean;
   readonly getReachable: () => boolean | null;
   readonly window: Pick<DesktopHost, 'copyText' | 'saveFile'>;
-  readonly scheduleSync: () => void;
   /** The account or the shop is another one. */
   readonly onSessionChange: () => void;
 }
 
 export function sessionServices(
   catalog: CatalogClient,
-  {
-    session,
-    deviceId,
-    canStoreCredentials,
-    getReachable,
-    window,
-    scheduleSync,
-    onSessionChange,
-  }: SessionParts,
+  { session, deviceId, canStoreCredentials, getReachable, window, onSessionChange }: SessionParts,
 ) {
   async function changing<Result>(change: () => Result | Promise<Result>): Promise<Result> {
     const result = await change();
@@ -42,14 +34,6 @@ export function sessionServices(
       return await changing(() => session.login(phone, code, deviceId));
     },
     setupInitialPassword: (input) => changing(() => session.setupInitialPassword(input)),
-    async readTill() {
-      const isFirst = session.gate.isPending();
-      const till = await catalog.run('readTill', []);
-      // The page draws what is here, and hears at once what has happened since.
-      // An earlier login may have left something to upload.
-      if (!till.isFresh || (isFirst && till.pendingDocuments > 0)) scheduleSync();
-      return till;
-    },
     async assertNoPendingChanges() {
       await tryUpload(catalog, getReachable);
       // The upload has asked for the rights, which may be gone.
@@ -68,7 +52,7 @@ export function sessionServices(
         'migration-diagnostic.json',
         JSON.stringify(catalog.migrationDiagnostic ?? null, null, 2),
       ),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof SESSION_OPERATIONS>;
 }
 
 function present(snapshot: SessionSnapshot | null): SessionSnapshot {

@@ -1,4 +1,9 @@
-import type { BusinessSettings, PrinterCatalog, SettingsView, ShellServices } from '@marwinto/shared/bridge';
+import type {
+  BusinessSettings,
+  PrinterCatalog,
+  SETTINGS_OPERATIONS,
+  SettingsView,
+} from '@marwinto/shared/bridge';
 import { readDevicePreferences, writeDevicePreferences } from '../device-preferences/index.ts';
 import {
   knownBusinessSettings,
@@ -14,6 +19,7 @@ import {
 } from '../services/index.ts';
 import type { DesktopSession } from '../session/index.ts';
 import { settledWithin } from '../settled-within.ts';
+import type { FamilyServices } from './family.ts';
 
 /** So long a server that was away may take to show that it is back. */
 const RETURN_LIMIT_MS = 1000;
@@ -74,5 +80,5 @@ export function settingsServices(
       return await viewAfterSave();
     },
     updateBusinessOptions: (input) => updateBusinessOptionsInSession(session, input),
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof SETTINGS_OPERATIONS>;
 }

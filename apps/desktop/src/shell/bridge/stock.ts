@@ -1,5 +1,6 @@
-import type { ShellServices } from '@marwinto/shared/bridge';
+import type { STOCK_OPERATIONS } from '@marwinto/shared/bridge';
 import type { CatalogClient } from './catalog-client.ts';
+import type { FamilyServices } from './family.ts';
 import { SHORT_LIMIT_MS, tryUpload } from './upload.ts';
 
 export function stockServices(catalog: CatalogClient, getReachable: () => boolean | null) {
@@ -16,5 +17,5 @@ export function stockServices(catalog: CatalogClient, getReachable: () => boolea
       await fetchNews();
       await catalog.run('voidInventoryCheck', [billNo]);
     },
-  } satisfies Partial<ShellServices>;
+  } satisfies FamilyServices<typeof STOCK_OPERATIONS>;
 }

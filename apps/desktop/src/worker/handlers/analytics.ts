@@ -1,6 +1,6 @@
 import { AiConversationService } from '@marwinto/client-core/reports';
-import type { CatalogScope } from '@marwinto/shared/bridge';
-import type { CatalogHandlers, HandlerDeps } from './family.ts';
+import type { ANALYTICS_OPERATIONS, CatalogScope } from '@marwinto/shared/bridge';
+import type { FamilyHandlers, HandlerDeps } from './family.ts';
 
 /** What the owner has asked about the business. */
 export function createAnalyticsHandlers({ database }: HandlerDeps) {
@@ -16,7 +16,7 @@ export function createAnalyticsHandlers({ database }: HandlerDeps) {
       assertSuperAdmin(scope);
       await conversations.appendMessage({ ...message, owner: scope });
     },
-  } satisfies Partial<CatalogHandlers>;
+  } satisfies FamilyHandlers<typeof ANALYTICS_OPERATIONS>;
 }
 
 /** Other rights than all of them don't add up to this one. */

@@ -2,13 +2,12 @@ import { SalesOrder } from '@marwinto/client-core/database';
 import { MANAGER, OTHER_MANAGER, StockRoom } from '@marwinto/client-core/inventory/testing';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { createDocumentHandlers } from './documents.ts';
-import type { HandlerDeps } from './family.ts';
+import { createHandlers, type HandlerDeps } from './index.ts';
 
 let room: StockRoom;
 let sale: string;
 let purchase: string;
-let handlers: ReturnType<typeof createDocumentHandlers>;
+let handlers: ReturnType<typeof createHandlers>;
 const syncAfterOnlineWrite = vi.fn<() => Promise<void>>();
 const sync = vi.fn<() => Promise<never>>();
 
@@ -22,7 +21,7 @@ beforeEach(async () => {
   sync.mockReset().mockResolvedValue(undefined as never);
   vi.spyOn(room.runtime.syncManager, 'sync').mockImplementation(sync);
   const { database, runtime } = room;
-  handlers = createDocumentHandlers({ database, runtime, syncAfterOnlineWrite } as unknown as HandlerDeps);
+  handlers = createHandlers({ database, runtime, syncAfterOnlineWrite } as unknown as HandlerDeps);
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -124,7 +123,7 @@ it('shows the figures of the day', async () => {
 });
 
 it('keeps a user from leaving while something waits to be sent', () => {
-  expect(() => handlers.assertNoPendingChanges()).toThrow('未上传');
+  expect(() => handlers.assertNoPendingChanges(MANAGER)).toThrow('未上传');
   room.synchronise();
-  expect(handlers.assertNoPendingChanges()).toEqual({ ok: true });
+  expect(handlers.assertNoPendingChanges(MANAGER)).toEqual({ ok: true });
 });

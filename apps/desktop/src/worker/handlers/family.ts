@@ -2,7 +2,13 @@ import type { ClientRuntime } from '@marwinto/client-core/runtime';
 import type { ProductSearchService } from '@marwinto/client-core/search';
 import type { IsExternallyPending } from '@marwinto/client-core/trading';
 import type { Database } from '@marwinto/object-store';
-import type { ActionAnswer, ActionArguments, ActionName, CatalogScope } from '@marwinto/shared/bridge';
+import type {
+  ActionAnswer,
+  ActionArguments,
+  ActionName,
+  CatalogScope,
+  LongReadName,
+} from '@marwinto/shared/bridge';
 
 /** All that the worker answers: the table of actions says what goes in and what comes out. */
 export type CatalogHandlers = {
@@ -11,6 +17,18 @@ export type CatalogHandlers = {
     ...args: ActionArguments<Name>
   ) => Promise<ActionAnswer<Name>> | ActionAnswer<Name>;
 };
+
+/** The till itself: the session answers these. */
+export type TillHandlers = Pick<
+  CatalogHandlers,
+  'sync' | 'upload' | 'handIn' | 'readTill' | 'recoverRetailPending'
+>;
+
+/** What the file of a family answers: all its operations and no others, but for the session's and the long reads. */
+export type FamilyHandlers<Operations> = Pick<
+  CatalogHandlers,
+  Exclude<ActionName & keyof Operations, keyof TillHandlers | LongReadName>
+>;
 
 /** What all families work with. The session has checked the tenant and the first synchronisation before they run. */
 export interface HandlerDeps {

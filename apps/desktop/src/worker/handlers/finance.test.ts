@@ -3,13 +3,12 @@ import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-co
 import { confirmRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
-import type { HandlerDeps } from './family.ts';
-import { createFinanceHandlers } from './finance.ts';
+import { createHandlers, type HandlerDeps } from './index.ts';
 
 let room: StockRoom;
 let customerId: string;
 let sale: string;
-let handlers: ReturnType<typeof createFinanceHandlers>;
+let handlers: ReturnType<typeof createHandlers>;
 const syncAfterOnlineWrite = vi.fn(async () => undefined);
 
 beforeEach(async () => {
@@ -21,7 +20,7 @@ beforeEach(async () => {
   syncAfterOnlineWrite.mockClear();
   const { database, runtime } = room;
   const deps = { database, runtime, syncAfterOnlineWrite, isRetailPendingForBill: () => () => false };
-  handlers = createFinanceHandlers(deps as unknown as HandlerDeps);
+  handlers = createHandlers(deps as unknown as HandlerDeps);
 });
 
 let requests = 0;
@@ -118,11 +117,10 @@ it('opens the document behind a flow of a report, in other shops only for the ow
 it('names the supplier behind a flow only to those who may see suppliers', async () => {
   await handlers.createPayment(MANAGER, { supplierId: SUPPLIER, ...money(12.5) });
   const id = room.rows(Payment)[0]?.id ?? '';
-  const partnerFor = (...permissions: readonly string[]) =>
-    handlers.flowDocument(as('reports.account.view', ...permissions), { documentKind: 'payment', id })
-      .partner;
-  expect(partnerFor('goods.purchase.view_supplier')).toBeTruthy();
-  expect(partnerFor()).toBeUndefined();
+  const read = async (...permissions: readonly string[]) =>
+    await handlers.flowDocument(as('reports.account.view', ...permissions), { documentKind: 'payment', id });
+  expect(await read('goods.purchase.view_supplier')).toHaveProperty('partner', expect.any(String));
+  expect(await read()).not.toHaveProperty('partner');
 });
 
 describe('what a partner owes', () => {

@@ -1,12 +1,7 @@
 import { MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { createDocumentHandlers } from './documents.ts';
-import type { HandlerDeps } from './family.ts';
-import { createFinanceHandlers } from './finance.ts';
-import { createInventoryHandlers } from './inventory.ts';
-import { createLongReads } from './long-reads.ts';
-import { createSalesHandlers } from './sales.ts';
+import { createHandlers, type HandlerDeps } from './index.ts';
 
 const SUPPLIER_PHONE = '13955557777';
 const CUSTOMER_PHONE = '13800000001';
@@ -19,20 +14,9 @@ beforeEach(async () => {
   room.database.storage.run(`update suppliers set phone = '${SUPPLIER_PHONE}'`);
   bag = await room.catalogue.addProduct('B1');
   await room.buy([{ productBusinessId: bag, quantity: 7, unitPrice: 10 }]);
-  handlers = createHandlers();
-});
-
-function createHandlers() {
   const deps = { ...room, database: room.database, isRetailPendingForBill: () => () => false };
-  const all = deps as unknown as HandlerDeps;
-  return {
-    ...createInventoryHandlers(all),
-    ...createFinanceHandlers(all),
-    ...createSalesHandlers(all),
-    ...createDocumentHandlers(all),
-    ...createLongReads(all),
-  };
-}
+  handlers = createHandlers(deps as unknown as HandlerDeps);
+});
 
 const as = (...permissions: readonly string[]): CatalogScope => ({ ...MANAGER, permissions });
 

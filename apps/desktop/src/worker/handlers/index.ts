@@ -1,34 +1,41 @@
-import { acknowledgeRetailPendingWithAttempt } from '@marwinto/client-core/pending-recovery';
-import { acknowledgeSyncNotices } from '@marwinto/client-core/sync';
 import { createAnalyticsHandlers } from './analytics.ts';
+import { createCounterHandlers } from './counter.ts';
 import { createDocumentHandlers } from './documents.ts';
-import type { CatalogHandlers, HandlerDeps } from './family.ts';
+import { createExchangeHandlers } from './exchanges.ts';
+import type { CatalogHandlers, HandlerDeps, TillHandlers } from './family.ts';
 import { createFinanceHandlers } from './finance.ts';
-import { createInventoryHandlers } from './inventory.ts';
+import { createShellHandlers } from './from-shell.ts';
 import { createLongReads } from './long-reads.ts';
 import { createMasterDataHandlers } from './master-data.ts';
-import { createSalesHandlers } from './sales.ts';
+import { createPartnerHandlers } from './partners.ts';
+import { createPastSaleHandlers } from './past-sales.ts';
+import { createPreorderHandlers } from './preorders.ts';
+import { createProductHandlers } from './products.ts';
+import { createPurchaseHandlers } from './purchases.ts';
+import { createReportHandlers } from './reports.ts';
+import { createSessionHandlers } from './session.ts';
+import { createStockHandlers } from './stock.ts';
 
-export { type CatalogHandlers, createLongReads, type HandlerDeps };
+export { type CatalogHandlers, createLongReads, type HandlerDeps, type TillHandlers };
 
-/** An action that is missing here doesn't compile. Those of the till itself are answered by the session. */
-export type SessionHandlers = Pick<
-  CatalogHandlers,
-  'sync' | 'upload' | 'handIn' | 'readTill' | 'recoverRetailPending'
->;
-
-export function createHandlers(deps: HandlerDeps): Omit<CatalogHandlers, keyof SessionHandlers> {
-  const { database, runtime } = deps;
+/** An action that is missing here doesn't compile. */
+export function createHandlers(deps: HandlerDeps): Omit<CatalogHandlers, keyof TillHandlers> {
   return {
-    ...createSalesHandlers(deps),
-    ...createMasterDataHandlers(deps),
-    ...createInventoryHandlers(deps),
+    ...createSessionHandlers(deps),
+    ...createCounterHandlers(deps),
+    ...createPastSaleHandlers(deps),
+    ...createExchangeHandlers(deps),
+    ...createPreorderHandlers(deps),
+    ...createPurchaseHandlers(deps),
+    ...createStockHandlers(deps),
     ...createFinanceHandlers(deps),
     ...createDocumentHandlers(deps),
+    ...createProductHandlers(deps),
+    ...createMasterDataHandlers(deps),
+    ...createPartnerHandlers(deps),
+    ...createReportHandlers(deps),
     ...createAnalyticsHandlers(deps),
+    ...createShellHandlers(deps),
     ...createLongReads(deps),
-    acknowledgeRetailPending: async (scope, operationId) =>
-      (await acknowledgeRetailPendingWithAttempt(database, runtime.onlineTrade, scope, operationId)) ?? null,
-    acknowledgeSyncNotices: (scope, { ids }) => acknowledgeSyncNotices(database, scope, ids),
   };
 }

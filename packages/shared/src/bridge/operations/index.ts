@@ -23,6 +23,31 @@ import { STOCK_OPERATIONS } from './stock.ts';
 
 export type { ShareTarget, ShopRights } from './from-shell.ts';
 export { INVALID_OPERATION, parseInput, presentArguments } from './record.ts';
+/** The handlers and services of a family are checked against its own operations. */
+export type {
+  ANALYTICS_OPERATIONS,
+  ARRIVAL_OPERATIONS,
+  COUNTER_OPERATIONS,
+  DOCUMENT_OPERATIONS,
+  DRAFT_OPERATIONS,
+  EXCHANGE_OPERATIONS,
+  FINANCE_OPERATIONS,
+  IMAGE_OPERATIONS,
+  MASTER_DATA_OPERATIONS,
+  ORGANISATION_OPERATIONS,
+  PARTNER_OPERATIONS,
+  PAST_SALE_OPERATIONS,
+  PREORDER_OPERATIONS,
+  PRINT_OPERATIONS,
+  PRODUCT_OPERATIONS,
+  PURCHASE_OPERATIONS,
+  RECOGNITION_OPERATIONS,
+  REPORT_OPERATIONS,
+  SESSION_OPERATIONS,
+  SETTINGS_OPERATIONS,
+  SHELL_ACTIONS,
+  STOCK_OPERATIONS,
+};
 
 /** Everything that the page can ask for. */
 export const PAGE_OPERATIONS = {

@@ -2,17 +2,16 @@ import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-co
 import { ProductSearchService } from '@marwinto/client-core/search';
 import type { ProductSaveInput } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
-import type { CatalogHandlers, HandlerDeps } from './family.ts';
-import { createMasterDataHandlers } from './master-data.ts';
+import { createHandlers, type HandlerDeps } from './index.ts';
 
 let room: StockRoom;
-let handlers: Pick<CatalogHandlers, keyof ReturnType<typeof createMasterDataHandlers>>;
+let handlers: ReturnType<typeof createHandlers>;
 beforeEach(async () => {
   room = await StockRoom.open();
   const { database, runtime } = room;
   const { tenantId } = MANAGER;
   const deps = { tenantId, database, runtime, archiveSearch: new ProductSearchService(database, tenantId) };
-  handlers = createMasterDataHandlers(deps as unknown as HandlerDeps);
+  handlers = createHandlers(deps as unknown as HandlerDeps);
 });
 
 async function save(code: string, product: Partial<ProductSaveInput> = {}, scope = MANAGER) {

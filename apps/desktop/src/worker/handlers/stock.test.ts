@@ -1,19 +1,18 @@
 import { MANAGER, OTHER_MANAGER, StockRoom, SUPPLIER } from '@marwinto/client-core/inventory/testing';
 import { ProductSearchService } from '@marwinto/client-core/search';
 import { beforeEach, expect, it } from 'vitest';
-import type { CatalogHandlers, HandlerDeps } from './family.ts';
-import { createInventoryHandlers } from './inventory.ts';
+import { createHandlers, type HandlerDeps } from './index.ts';
 
 let room: StockRoom;
 let bag: string;
-let handlers: Pick<CatalogHandlers, keyof ReturnType<typeof createInventoryHandlers>>;
+let handlers: ReturnType<typeof createHandlers>;
 beforeEach(async () => {
   room = await StockRoom.open();
   bag = await room.catalogue.addProduct('B1');
   const { database, runtime } = room;
   const { tenantId } = MANAGER;
   const deps = { tenantId, database, runtime, archiveSearch: new ProductSearchService(database, tenantId) };
-  handlers = createInventoryHandlers(deps as unknown as HandlerDeps);
+  handlers = createHandlers(deps as unknown as HandlerDeps);
 });
 
 const purchase = (quantity: number) => ({

@@ -1,0 +1,89 @@
+import {
+  checkProductBarcodeConflictAdmin,
+  checkProductCodeConflictAdmin,
+  deleteProductAdmin,
+  hydrateAdminProductsByBusinessIds,
+  readPurchaseAttributeSuggestionsAdmin,
+  saveProductAdmin,
+} from '@marwinto/client-core/products';
+import { fetchProductSalesQuantity } from '@marwinto/client-core/reports';
+import { matchesPermission } from '@marwinto/shared/access';
+import type {
+  AdminProductRecord,
+  AttributeSuggestions,
+  CatalogScope,
+  PRODUCT_OPERATIONS,
+  ProductArchiveFilter,
+  ProductArchivePage,
+} from '@marwinto/shared/bridge';
+import type { FamilyHandlers, HandlerDeps } from './family.ts';
+import { processProductBatch, searchArchive } from './product-archive.ts';
+
+/** What is written leaves with the next synchronisation. */
+export function createProductHandlers(deps: HandlerDeps) {
+  const { database, runtime } = deps;
+  const readSuggestions = keepAttributeSuggestions(database);
+
+  function readSaved(scope: CatalogScope, businessId: string): AdminProductRecord | undefined {
+    try {
+      return hydrateAdminProductsByBusinessIds(database, scope, [businessId])[0];
+    } catch {
+      // What was written stands, and must not look failed.
+      return undefined;
+    }
+  }
+
+  async function readArchive(scope: CatalogScope, filter: ProductArchiveFilter): Promise<ProductArchivePage> {
+    const { items, nextCursor } = await searchArchive(deps, scope, filter);
+    const ids = items.map(({ productBusinessId }) => productBusinessId);
+    const products = hydrateAdminProductsByBusinessIds(database, scope, ids);
+    return { items: products, ...(nextCursor && { nextCursor }) };
+  }
+
+  return {
+    attributeSuggestions: readSuggestions,
+    async saveProduct(scope, input) {
+      const { productBusinessId: businessId } = await saveProductAdmin(database, scope, input, runtime);
+      const product = readSaved(scope, businessId);
+      return { businessId, ...(product && { product }) };
+    },
+    deleteProduct: async (scope, productBusinessId) =>
+      void (await deleteProductAdmin(scope, productBusinessId, runtime)),
+    readProduct: (scope, productBusinessId) =>
+      hydrateAdminProductsByBusinessIds(database, scope, [productBusinessId])[0] ?? null,
+    archiveProductPage: readArchive,
+    async batchProductPage(scope, filter) {
+      const { items, ...page } = await readArchive(scope, filter);
+      return {
+        items: items.map(({ businessId: id, code, specMode, retailPrice, totalStock }) => ({
+          ...{ id, code, specMode, retailPrice, totalStock },
+        })),
+        ...page,
+      };
+    },
+    batchProducts: (scope, batch) => processProductBatch(deps, scope, batch),
+    checkProductCodeConflict: (scope, check) => checkProductCodeConflictAdmin(database, scope, check),
+    checkProductBarcodeConflict: (scope, check) => checkProductBarcodeConflictAdmin(database, scope, check),
+    productSalesQuantity({ tenantId, shopId, permissions }, productId) {
+      if (!matchesPermission(permissions, 'goods.product.view')) throw new Error('无权查看商品');
+      return fetchProductSalesQuantity(database, { tenantId, shopId, productBusinessId: productId });
+    },
+  } satisfies FamilyHandlers<typeof PRODUCT_OPERATIONS>;
+}
+
+/** Suggestions save typing and change slowly, while counting them reads every purchase of half a year. */
+const SUGGESTIONS_MS = 10 * 60_000;
+
+function keepAttributeSuggestions(
+  database: HandlerDeps['database'],
+): (scope: CatalogScope) => Promise<AttributeSuggestions> {
+  let kept: Promise<AttributeSuggestions> | undefined;
+  let keptUntil = 0;
+  return (scope) => {
+    if (!kept || Date.now() > keptUntil) {
+      keptUntil = Date.now() + SUGGESTIONS_MS;
+      kept = readPurchaseAttributeSuggestionsAdmin(database, scope).catch(() => ({ colors: [], sizes: [] }));
+    }
+    return kept;
+  };
+}
