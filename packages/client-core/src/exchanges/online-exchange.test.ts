@@ -102,7 +102,10 @@ describe('an exchange that the server books', () => {
     const execute = vi.fn(async () => result);
     const { desk, shirt, originalOrderId } = await openRetailDesk(execute);
     const other = { paymentMethod: 'other', paidAmount: -30 };
-    await expect(desk.exchange([shirt], [], other)).rejects.toThrow('零售与V2退换货仅支持');
+    await expect(desk.exchange([shirt], [], other)).rejects.toMatchObject({
+      message: '零售与V2退换货仅支持现金、微信、支付宝或储值',
+      userMessage: '这笔退换货仅支持现金、微信、支付宝或储值',
+    });
     await desk.exchange([shirt], [], { ...other, originalOrderId });
     expect(execute).toHaveBeenCalledOnce();
   });

@@ -89,7 +89,10 @@ function buildExchangeCommandInput(
   const isRefundOfSale = !!input.originalOrderId && input.netAmount < 0;
   const methods = isRefundOfSale ? SALES_SETTLEMENT_METHODS : V2_SALES_PAYMENT_METHODS;
   if (!isOneOf(methods, paymentMethod)) {
-    throw new ValidationError('零售与V2退换货仅支持现金、微信、支付宝或储值');
+    throw new ValidationError(
+      '零售与V2退换货仅支持现金、微信、支付宝或储值',
+      '这笔退换货仅支持现金、微信、支付宝或储值',
+    );
   }
   return {
     clientRequestId: input.clientRequestId || undefined,

@@ -50,6 +50,11 @@ describe('a sale for the server', () => {
   });
 
   it('is paid as the server can book it', () => {
-    expect(() => build({ paymentMethod: 'other' })).toThrow('零售与V2开单仅支持现金、微信、支付宝或储值');
+    expect(() => build({ paymentMethod: 'other' })).toThrow(
+      expect.objectContaining({
+        message: '零售与V2开单仅支持现金、微信、支付宝或储值',
+        userMessage: '这笔开单仅支持现金、微信、支付宝或储值',
+      }),
+    );
   });
 });

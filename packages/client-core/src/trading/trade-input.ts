@@ -62,7 +62,10 @@ export interface SaleTradeParams {
 export function buildSaleCommandInput(params: SaleTradeParams): V2EndpointInput<'retail.createSale'> {
   const paymentMethod = params.paymentMethod || DEFAULT_PAYMENT_METHOD;
   if (!isV2SalesPaymentMethod(paymentMethod)) {
-    throw new ValidationError('零售与V2开单仅支持现金、微信、支付宝或储值');
+    throw new ValidationError(
+      '零售与V2开单仅支持现金、微信、支付宝或储值',
+      '这笔开单仅支持现金、微信、支付宝或储值',
+    );
   }
   return {
     clientRequestId: params.clientRequestId || undefined,

@@ -38,9 +38,9 @@ describe('the write channel', () => {
     };
     const writerFor = (spec: DomainWriteSpec, billNo?: string) =>
       resolveDomainTransactionWriter({ spec, scope, input: { billNo }, onlineTrade });
-    await expect(writerFor({ kind: 'points.adjust' })).rejects.toThrow(
-      new OnlineWriteRequiredError('points.adjust'),
-    );
+    const refused = writerFor({ kind: 'points.adjust' });
+    await expect(refused).rejects.toThrow(new OnlineWriteRequiredError('points.adjust'));
+    await expect(refused).rejects.toMatchObject({ userMessage: '这笔业务须由服务器记账，请联网后重试' });
     await expect(writerFor({ kind: 'sale.cancel' }, 'SO-1')).rejects.toThrow('pending');
     await expect(writerFor({ kind: 'sale.cancel' }, 'SO-2')).resolves.toBe(dbWriteTransaction);
   });

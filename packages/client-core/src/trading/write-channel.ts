@@ -36,6 +36,7 @@ export type DomainWriteRoute =
 export class OnlineWriteRequiredError extends Error {
   override readonly name = 'OnlineWriteRequiredError';
   readonly intentKind: DomainWriteKind;
+  readonly userMessage = '这笔业务须由服务器记账，请联网后重试';
 
   constructor(intentKind: DomainWriteKind) {
     super(`该交易须通过 V2 在线命令提交（${intentKind}），不能写入本地离线账本`);
