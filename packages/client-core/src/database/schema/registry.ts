@@ -54,7 +54,7 @@ import {
   WarehouseLocation,
 } from './tenancy.ts';
 
-/** The tables of the database, in the order in which they are set up. */
+/** The tables of the till's own database, in the order in which they are set up. */
 export const MOBILE_MODEL_CLASSES: readonly ModelClass[] = [
   Tenant,
   Shop,
