@@ -1,23 +1,17 @@
 import { permissionDeniedMessage } from '@marwinto/shared/access';
 import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
-import { isLoadableReady, loadableReady, readLoadableValue } from '@marwinto/shared/tenant';
-import { use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { readLoadableValue } from '@marwinto/shared/tenant';
+import { use, useCallback, useEffect, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
 import { RetailPendingBanner, SyncNoticesBanner } from '../banners/index.ts';
 import { Banner, Button, ConfirmationContext, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
-import { application } from '../desktop.ts';
-import { Store, type Till, useDelayed, useOnce, useStore } from '../state/index.ts';
+import { type Till, useDelayed, useStore } from '../state/index.ts';
 import {
-  applyLoadedShellBusinessSettings,
-  canAccessWorkspace,
-  createInitialShellBusinessSettings,
   DEFAULT_WORKSPACE,
   findWorkspace,
-  type LatestRequests,
   type Refresh,
   RefreshContext,
   type ScreenProps,
-  WORKSPACES,
   type Workspace,
   type WorkspaceId,
   type WorkspaceNavigation,
@@ -28,12 +22,14 @@ import { FirstSync, useFirstSync } from './first-sync.tsx';
 import { Sidebar, TopBar } from './navigation.tsx';
 import { PendingUploads } from './pending-uploads.tsx';
 import { loadedScreens } from './screens.tsx';
-import type { GlobalShortcut } from './shortcuts.ts';
 import { ShortcutsHelp } from './shortcuts-help.tsx';
-import { focusSearch, useGlobalKeys, useKeysOnOpening } from './use-global-keys.ts';
+import { useKeysOnOpening } from './use-global-keys.ts';
 import { useNewDay } from './use-new-day.ts';
 import { useRefreshes } from './use-refreshes.ts';
+import { useShopSettings } from './use-shop-settings.ts';
+import { useShortcuts } from './use-shortcuts.ts';
 import { useTill } from './use-till.ts';
+import { useWorkspaces } from './use-workspaces.ts';
 
 export interface AppShellProps {
   readonly session: SessionSnapshot;
@@ -82,148 +78,33 @@ function AppShellSession({
   onWaiting,
   onLogout,
 }: AppShellProps) {
-  const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
-  const [visited, setVisited] = useState<readonly WorkspaceId[]>([DEFAULT_WORKSPACE]);
   const [isBusy, setIsBusy] = useState(false);
   const [message, setMessage] = useState(notice);
-  /** The workspace that was taken from under the user's hands. */
-  const [closed, setClosed] = useState<WorkspaceId>();
-  const [isHelpOpen, setIsHelpOpen] = useState(false);
-  const [settings, setSettings] = useState(createInitialShellBusinessSettings);
-  const requests = useOnce(() => new Store<LatestRequests>({}));
-  const created = useRef<Parameters<WorkspaceNavigation['createProduct']>[0]>(undefined);
-  const shown = useRef(current);
-  const returnTo = useRef<WorkspaceId>('products');
-  const dirty = useRef(new Set<string>());
-  const sequence = useRef(0);
   const confirm = use(ConfirmationContext);
   const { till, readTill } = useTill();
   const { errors, refresh, register } = useRefreshes(readTill);
-
-  const workspaces = useMemo(
-    () => WORKSPACES.filter((workspace) => canAccessWorkspace(workspace, session)),
-    [session],
-  );
-  const canOpen = useCallback((id: WorkspaceId) => workspaces.some((each) => each.id === id), [workspaces]);
-
-  const show = useCallback((id: WorkspaceId) => {
-    setCurrent(id);
-    setVisited((all) => (all.includes(id) ? all : [...all, id]));
-  }, []);
-
-  const open = useCallback(
-    (id: WorkspaceId) => {
-      show(id);
-      void refresh(id);
+  useEffect(() => void refresh(DEFAULT_WORKSPACE), [refresh]);
+  const { settings, takeSettings } = useShopSettings();
+  const settingsLoaded = useCallback(
+    (view: SettingsView) => {
+      takeSettings(view);
+      // The till sells in the mode that has just been set.
+      void readTill().catch(() => undefined);
     },
-    [show, refresh],
+    [takeSettings, readTill],
   );
-
-  const openWith = useCallback<WorkspaceNavigation['openWith']>(
-    (id, request) => {
-      sequence.current += 1;
-      requests.set({ [id]: { ...request, sequence: sequence.current } });
-      open(id);
-    },
-    [requests, open],
-  );
-
-  const takeSettings = useCallback(({ business }: SettingsView) => {
-    setSettings((previous) => {
-      const next = applyLoadedShellBusinessSettings(previous, business);
-      // What only this computer has set is a sign to read it, too.
-      return isLoadableReady(next) ? loadableReady({ ...next.value }) : next;
-    });
-  }, []);
-
-  useEffect(() => {
-    void refresh(DEFAULT_WORKSPACE);
-    // Without an answer the screens go on with what they know.
-    account.readSettings().then(takeSettings, () => undefined);
-  }, [refresh, takeSettings]);
-
-  useEffect(
-    () =>
-      onAccountEvent('settings-updated', (business) =>
-        setSettings((previous) => applyLoadedShellBusinessSettings(previous, business)),
-      ),
-    [],
-  );
-
-  // Somebody has taken the right to it away.
-  useEffect(() => {
-    if (canOpen(current)) return;
-    setCurrent(DEFAULT_WORKSPACE);
-    setClosed(current);
-  }, [canOpen, current]);
-
-  useEffect(() => {
-    shown.current = current;
-  }, [current]);
-
+  const { current, workspaces, visited, closed, forgetClosed, hasDrafts, navigation } = useWorkspaces({
+    ...{ session, refresh, settingsLoaded },
+    updateSession: onSessionUpdated,
+  });
+  const [isHelpOpen, setIsHelpOpen] = useShortcuts(navigation, isBusy);
+  useKeysOnOpening(current, till !== undefined);
   useBackgroundNews(current, isBusy, refresh);
   // What is shown may say 今天 of what happened yesterday.
   useNewDay(() => void refresh(current));
 
-  const navigation = useMemo<WorkspaceNavigation>(
-    () => ({
-      permissions: session.permissions,
-      open,
-      canOpen,
-      requests,
-      openWith,
-      createProduct(onCreated, known = {}) {
-        created.current = onCreated;
-        returnTo.current = shown.current;
-        openWith('product-create', known);
-      },
-      leaveProductForm(product) {
-        if (product) created.current?.(product);
-        created.current = undefined;
-        open(returnTo.current);
-        returnTo.current = 'products';
-      },
-      settingsLoaded(view) {
-        takeSettings(view);
-        // The till sells in the mode that has just been set.
-        void readTill().catch(() => undefined);
-      },
-      updateSession: onSessionUpdated,
-      setDirty(id, isDirty) {
-        if (isDirty) dirty.current.add(id);
-        else dirty.current.delete(id);
-        application().send('desktop-dirty-drafts', dirty.current.size > 0);
-      },
-    }),
-    [session.permissions, requests, open, openWith, canOpen, takeSettings, readTill, onSessionUpdated],
-  );
-
-  function act(shortcut: GlobalShortcut): boolean {
-    const isDialogOpen = document.querySelector('dialog[open]') !== null;
-    if (shortcut.kind === 'shortcutsHelp') {
-      if (isDialogOpen && !isHelpOpen) return false;
-      setIsHelpOpen(!isHelpOpen);
-      return true;
-    }
-    if (isDialogOpen) return false;
-    if (shortcut.kind === 'search') {
-      focusSearch();
-      return true;
-    }
-    const target =
-      shortcut.kind === 'workspace'
-        ? WORKSPACES.find((workspace) => workspace.shortcut === shortcut.shortcut)
-        : findWorkspace('settings');
-    if (!target || !canOpen(target.id) || isBusy) return false;
-    if (target.id === 'sales') navigation.openWith('sales', {});
-    else open(target.id);
-    return true;
-  }
-  useGlobalKeys(act);
-  useKeysOnOpening(current, till !== undefined);
-
   async function leave(): Promise<void> {
-    if (dirty.current.size === 0 || (await confirm?.(LEAVE_GOODS))) onLogout();
+    if (!hasDrafts() || (await confirm?.(LEAVE_GOODS))) onLogout();
   }
 
   async function exportDiagnostic(): Promise<void> {
@@ -238,7 +119,7 @@ function AppShellSession({
     }
   }
 
-  const news = message || (closed && !canOpen(closed) ? whyClosed(findWorkspace(closed)) : '');
+  const news = message || (closed ? whyClosed(findWorkspace(closed)) : '');
   const failure = errors[current] ?? '';
   // A shop that was switched to may be new to this computer as well. Only the wait tells.
   const isWaiting = !till && !failure;
@@ -256,7 +137,12 @@ function AppShellSession({
   return (
     <WorkspaceNavigationContext value={navigation}>
       <WindowFrame>
-        <Sidebar active={current} busy={isBusy || isFirstSync} workspaces={workspaces} onSelect={open} />
+        <Sidebar
+          active={current}
+          busy={isBusy || isFirstSync}
+          workspaces={workspaces}
+          onSelect={navigation.open}
+        />
         <TopBar
           {...{ title, session }}
           busy={isBusy || isLeaving}
@@ -309,7 +195,7 @@ function AppShellSession({
                       size="sm"
                       onClick={() => {
                         setMessage('');
-                        setClosed(undefined);
+                        forgetClosed();
                       }}
                     >
                       知道了
@@ -323,7 +209,7 @@ function AppShellSession({
           )}
         </div>
         {isFirstSync && <FirstSync shop={session.shop ?? '门店'} {...firstSync} />}
-        {visited.filter(canOpen).map((id) => (
+        {visited.map((id) => (
           <div key={id} className={styles.view} hidden={id !== current}>
             <ScreenOf
               id={id}

@@ -1,0 +1,106 @@
+import type { SessionSnapshot } from '@marwinto/shared/bridge';
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { application } from '../desktop.ts';
+import { Store, useOnce } from '../state/index.ts';
+import {
+  canAccessWorkspace,
+  DEFAULT_WORKSPACE,
+  type LatestRequests,
+  WORKSPACES,
+  type WorkspaceId,
+  type WorkspaceNavigation,
+} from '../workspaces/index.ts';
+
+interface Surroundings extends Pick<WorkspaceNavigation, 'settingsLoaded' | 'updateSession'> {
+  readonly session: SessionSnapshot;
+  readonly refresh: (id: WorkspaceId) => Promise<void>;
+}
+
+/** Which workspaces there are for this user, which one is shown, and how the screens lead to each other. */
+export function useWorkspaces({ session, refresh, settingsLoaded, updateSession }: Surroundings) {
+  const [current, setCurrent] = useState<WorkspaceId>(DEFAULT_WORKSPACE);
+  const [visited, setVisited] = useState<readonly WorkspaceId[]>([DEFAULT_WORKSPACE]);
+  /** The workspace that was taken from under the user's hands. */
+  const [closed, setClosed] = useState<WorkspaceId>();
+  const requests = useOnce(() => new Store<LatestRequests>({}));
+  const created = useRef<Parameters<WorkspaceNavigation['createProduct']>[0]>(undefined);
+  const shown = useRef(current);
+  const returnTo = useRef<WorkspaceId>('products');
+  const dirty = useRef(new Set<string>());
+  const sequence = useRef(0);
+
+  const workspaces = useMemo(
+    () => WORKSPACES.filter((workspace) => canAccessWorkspace(workspace, session)),
+    [session],
+  );
+  const canOpen = useCallback((id: WorkspaceId) => workspaces.some((each) => each.id === id), [workspaces]);
+
+  const open = useCallback(
+    (id: WorkspaceId) => {
+      setCurrent(id);
+      setVisited((all) => (all.includes(id) ? all : [...all, id]));
+      void refresh(id);
+    },
+    [refresh],
+  );
+
+  const openWith = useCallback<WorkspaceNavigation['openWith']>(
+    (id, request) => {
+      sequence.current += 1;
+      requests.set({ [id]: { ...request, sequence: sequence.current } });
+      open(id);
+    },
+    [requests, open],
+  );
+
+  // Somebody has taken the right to it away.
+  useEffect(() => {
+    if (canOpen(current)) return;
+    setCurrent(DEFAULT_WORKSPACE);
+    setClosed(current);
+  }, [canOpen, current]);
+
+  useEffect(() => {
+    shown.current = current;
+  }, [current]);
+
+  const navigation = useMemo<WorkspaceNavigation>(
+    () => ({
+      permissions: session.permissions,
+      open,
+      canOpen,
+      requests,
+      openWith,
+      createProduct(onCreated, known = {}) {
+        created.current = onCreated;
+        returnTo.current = shown.current;
+        openWith('product-create', known);
+      },
+      leaveProductForm(product) {
+        if (product) created.current?.(product);
+        created.current = undefined;
+        open(returnTo.current);
+        returnTo.current = 'products';
+      },
+      settingsLoaded,
+      updateSession,
+      setDirty(id, isDirty) {
+        if (isDirty) dirty.current.add(id);
+        else dirty.current.delete(id);
+        application().send('desktop-dirty-drafts', dirty.current.size > 0);
+      },
+    }),
+    [session.permissions, requests, open, openWith, canOpen, settingsLoaded, updateSession],
+  );
+
+  return {
+    current,
+    workspaces,
+    /** Those that were opened stay, with all that was typed there. */
+    visited: visited.filter(canOpen),
+    closed: closed && !canOpen(closed) ? closed : undefined,
+    forgetClosed: () => setClosed(undefined),
+    hasDrafts: () => dirty.current.size > 0,
+    navigation,
+  };
+}
