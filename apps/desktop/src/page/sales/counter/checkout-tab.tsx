@@ -1,28 +1,22 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import {
-  BillLines,
   type CartLines,
   type Covers,
   focusFirstField,
   focusFirstProduct,
-  focusMissingPrice,
   focusParty,
-  formatCartQuantityTotal,
   fromAdminProduct,
-  LineSpecsDialog,
   lineActionsOf,
   MultiPickerButton,
-  moveOnBill,
-  type PartnerEntry,
   type ProductCardActions,
   ProductCatalogPane,
   ProductCommand,
   type ProductSearch,
 } from '../../bills/index.ts';
-import { Bill, BillParty, EmptyState, focusSoon, Key, Place } from '../../controls/index.ts';
+import { BillParty, focusSoon } from '../../controls/index.ts';
 import {
   DocumentImageImport,
   focusImportRows,
@@ -33,20 +27,15 @@ import {
 import { useStore } from '../../state/index.ts';
 import type { KnownProduct, WorkspaceNavigation } from '../../workspaces/index.ts';
 import { type Checkout, NO_NEXT_BILL } from '../checkout/checkout.ts';
-import { effectiveCustomer } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { CounterRights } from '../desk/rights.ts';
 import { useSeen } from '../desk/use-seen.ts';
 import { PickupDialog, type Preorders } from '../preorders/index.ts';
-import { BillHeader, type BillHeaderProps } from './bill-header.tsx';
-import { CheckoutFoot } from './checkout-foot.tsx';
+import type { BillHeaderProps } from './bill-header.tsx';
+import { BillInHand } from './bill-in-hand.tsx';
 import { CheckoutMessages } from './checkout-messages.tsx';
-import { SoldBill, SoldFoot } from './sold-bill.tsx';
 
 const NO_LINES: CartLines = [];
-
-/** Somebody whom the lists may know. */
-const nameless = (id: string): PartnerEntry => ({ id, name: '客户', isDefaultWalkIn: false });
 
 export interface CounterModels {
   readonly desk: SalesDesk;
@@ -72,15 +61,13 @@ export function CheckoutTab(props: CheckoutTabProps) {
   const { models, rights, specAxisLabels, onManageProducts, onCreateCustomer, search } = props;
   const { desk, checkout, checkoutSearch, covers, preorders, photos } = models;
   const till = useStore(desk.till);
-  const lists = useStore(desk.counter);
   const { lines } = useStore(checkout.bill.store);
-  const { preorder, sold: summary, isSubmitting, hasGoneOn } = useStore(checkout.store);
+  const { preorder, isSubmitting, hasGoneOn } = useStore(checkout.store);
   const { isOpen: isPickupOpen } = useStore(preorders.store);
   const canImport = rights.canCreate && rights.canViewProducts;
   const isImporting = useStore(photos.store, ({ isOpen }) => isOpen) && canImport;
   const isSearching = useStore(checkoutSearch.store, ({ keyword }) => keyword.trim() !== '');
   useGivenPictures(search, canImport ? photos : undefined);
-  const [specsOf, setSpecsOf] = useState<string>();
   const bill = useRef<HTMLElement>(null);
   // The same function for all rows and cards: a new one would draw every one of them again.
   const goOn = useCallback(() => search.current?.focus(), [search]);
@@ -123,11 +110,6 @@ export function CheckoutTab(props: CheckoutTabProps) {
     onManageProducts?.(onCreated, known);
   }
 
-  async function submit(): Promise<void> {
-    await checkout.submitPosCheckout();
-    focusMissingPrice(bill.current, [checkout.bill]);
-  }
-
   function startNextBill(): void {
     if (sold && !isSaleSeen) return;
     goOn();
@@ -140,6 +122,15 @@ export function CheckoutTab(props: CheckoutTabProps) {
     else if (isSubmitting) checkout.store.set({ hasGoneOn: true });
     focusParty(bill.current);
   }
+
+  const messages = (
+    <CheckoutMessages
+      models={models}
+      isSold={sold !== undefined}
+      canPrint={rights.canPrint}
+      onNext={startNextBill}
+    />
+  );
 
   return (
     <>
@@ -187,103 +178,16 @@ export function CheckoutTab(props: CheckoutTabProps) {
           photos={photos}
           party={<BillParty kind="客户" name={checkout.customer?.name} />}
           disabled={isSubmitting}
-          messages={
-            <CheckoutMessages
-              models={models}
-              isSold={sold !== undefined}
-              canPrint={rights.canPrint}
-              onNext={startNextBill}
-            />
-          }
+          messages={messages}
           onLeave={goOn}
         />
       ) : (
-        <>
-          <Place
-            ref={bill}
-            label="本单"
-            surface="workspace"
-            onKeyDown={(event) => moveOnBill(event, [checkout.bill], goOn)}
-          >
-            <BillHeader
-              models={models}
-              rights={rights}
-              search={search}
-              onCreateCustomer={onCreateCustomer}
-              soldTo={
-                // With what he owes since.
-                sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))
-              }
-              isSold={sold !== undefined}
-            />
-            {sold && (
-              <SoldBill
-                desk={desk}
-                attempt={sold}
-                isCancelled={till.attemptCancelled}
-                soldText={summary?.text ?? ''}
-                canPrint={rights.canPrint}
-                canShare={rights.canViewSales}
-              />
-            )}
-            {!sold && lines.length === 0 && (
-              <EmptyState
-                size="l"
-                ridges
-                title="新的一单"
-                description={
-                  <>
-                    扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
-                  </>
-                }
-              />
-            )}
-            {lines.length > 0 && (
-              <Bill
-                summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
-                columns={['数量', '单价', '金额']}
-              >
-                <BillLines
-                  bill={checkout.bill}
-                  specAxisLabels={specAxisLabels}
-                  onSpecs={setSpecsOf}
-                  onRemoved={goOn}
-                />
-              </Bill>
-            )}
-            <CheckoutMessages
-              models={models}
-              isSold={sold !== undefined}
-              canPrint={rights.canPrint}
-              onNext={startNextBill}
-            />
-          </Place>
-          {sold ? (
-            <SoldFoot
-              attempt={sold}
-              paidBefore={summary?.paidBefore}
-              isSeen={isSaleSeen}
-              // Whoever has scanned for the next customer already pays for that, though it isn't in sight yet.
-              onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : startNextBill())}
-            />
-          ) : (
-            <CheckoutFoot
-              checkout={checkout}
-              till={till}
-              onSearch={goOn}
-              onSubmit={() => void submit()}
-              onNext={startNextBill}
-              onUp={leadToParty}
-            />
-          )}
-        </>
-      )}
-      {specsOf && (
-        <LineSpecsDialog
-          bill={checkout.bill}
-          productId={specsOf}
-          specAxisLabels={specAxisLabels}
-          onClose={() => setSpecsOf(undefined)}
+        <BillInHand
+          ref={bill}
+          {...{ models, rights, search, sold, isSaleSeen, specAxisLabels, messages, onCreateCustomer }}
+          onSearch={goOn}
+          onParty={leadToParty}
+          onNext={startNextBill}
         />
       )}
       {isPickupOpen && <PickupDialog desk={desk} preorders={preorders} />}

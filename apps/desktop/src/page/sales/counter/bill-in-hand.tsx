@@ -1,0 +1,140 @@
+import type { SaleAttempt } from '@marwinto/shared/bridge';
+import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
+import { type ReactNode, type RefObject, useState } from 'react';
+import {
+  BillLines,
+  focusMissingPrice,
+  formatCartQuantityTotal,
+  LineSpecsDialog,
+  moveOnBill,
+  type PartnerEntry,
+} from '../../bills/index.ts';
+import { Bill, EmptyState, Key, Place } from '../../controls/index.ts';
+import { useStore } from '../../state/index.ts';
+import { effectiveCustomer } from '../desk/customers.ts';
+import { BillHeader, type BillHeaderProps } from './bill-header.tsx';
+import { CheckoutFoot } from './checkout-foot.tsx';
+import { SoldBill, SoldFoot } from './sold-bill.tsx';
+
+/** Somebody whom the lists may know. */
+const nameless = (id: string): PartnerEntry => ({ id, name: '客户', isDefaultWalkIn: false });
+
+export interface BillInHandProps extends Omit<BillHeaderProps, 'soldTo' | 'isSold'> {
+  readonly ref: RefObject<HTMLElement | null>;
+  /** The sale that has just been booked, until the next bill begins. */
+  readonly sold: SaleAttempt | undefined;
+  readonly isSaleSeen: boolean;
+  readonly specAxisLabels?: SpecAxisLabelsInput | undefined;
+  readonly messages: ReactNode;
+  readonly onSearch: () => void;
+  readonly onParty: () => void;
+  readonly onNext: () => void;
+}
+
+/** Whom it is for, its lines and its payment; once it is sold, what was sold. */
+export function BillInHand({
+  ref,
+  sold,
+  isSaleSeen,
+  specAxisLabels,
+  messages,
+  onSearch,
+  onParty,
+  onNext,
+  ...header
+}: BillInHandProps) {
+  const { models, rights } = header;
+  const { desk, checkout } = models;
+  const till = useStore(desk.till);
+  const lists = useStore(desk.counter);
+  const { lines } = useStore(checkout.bill.store);
+  const { sold: summary } = useStore(checkout.store);
+  const [specsOf, setSpecsOf] = useState<string>();
+
+  async function submit(): Promise<void> {
+    await checkout.submitPosCheckout();
+    focusMissingPrice(ref.current, [checkout.bill]);
+  }
+
+  return (
+    <>
+      <Place
+        ref={ref}
+        label="本单"
+        surface="workspace"
+        onKeyDown={(event) => moveOnBill(event, [checkout.bill], onSearch)}
+      >
+        <BillHeader
+          {...header}
+          soldTo={
+            // With what he owes since.
+            sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))
+          }
+          isSold={sold !== undefined}
+        />
+        {sold && (
+          <SoldBill
+            desk={desk}
+            attempt={sold}
+            isCancelled={till.attemptCancelled}
+            soldText={summary?.text ?? ''}
+            canPrint={rights.canPrint}
+            canShare={rights.canViewSales}
+          />
+        )}
+        {!sold && lines.length === 0 && (
+          <EmptyState
+            size="l"
+            ridges
+            title="新的一单"
+            description={
+              <>
+                扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
+              </>
+            }
+          />
+        )}
+        {lines.length > 0 && (
+          <Bill
+            summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
+            columns={['数量', '单价', '金额']}
+          >
+            <BillLines
+              bill={checkout.bill}
+              specAxisLabels={specAxisLabels}
+              onSpecs={setSpecsOf}
+              onRemoved={onSearch}
+            />
+          </Bill>
+        )}
+        {messages}
+      </Place>
+      {sold ? (
+        <SoldFoot
+          attempt={sold}
+          paidBefore={summary?.paidBefore}
+          isSeen={isSaleSeen}
+          // Whoever has scanned for the next customer already pays for that, though it isn't in sight yet.
+          onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : onNext())}
+        />
+      ) : (
+        <CheckoutFoot
+          checkout={checkout}
+          till={till}
+          onSearch={onSearch}
+          onSubmit={() => void submit()}
+          onNext={onNext}
+          onUp={onParty}
+        />
+      )}
+      {specsOf && (
+        <LineSpecsDialog
+          bill={checkout.bill}
+          productId={specsOf}
+          specAxisLabels={specAxisLabels}
+          onClose={() => setSpecsOf(undefined)}
+        />
+      )}
+    </>
+  );
+}
