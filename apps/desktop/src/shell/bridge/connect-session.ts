@@ -57,32 +57,12 @@ async function openAccount(
     options.serverAddress,
     parts,
   ]);
-  const tell = <Name extends keyof AccountEvents>(event: Name, payload: AccountEvents[Name]): void =>
-    window.send(event, payload);
-  const platform = process.platform === 'darwin' ? 'macos' : 'windows';
+  const tell: Tell = (event, payload) => window.send(event, payload);
 
-  const connectivity = new Connectivity({
-    onChange: (reachable) => tell('connectivity-updated', reachable),
+  const { session, getReachable } = createSession({
+    ...{ serverAddress, appVersion, deviceId, secrets, tell },
     onReturn: () => schedule.scheduleRemoteSync(),
-  });
-  const getReachable = () => connectivity.reachable;
-  const senders = createHttpSenders({
-    identity: { serverAddress, appVersion, platform, deviceId },
-    publishConnectivity: (reachable) => connectivity.publish(reachable),
-    onForceUpgrade: (policy) => session.reportVersionGateForceRequired(policy),
-    onAnalyticsEvent: ({ conversationId, event }) =>
-      tell('analytics-event', { conversationId: String(conversationId), event }),
-  });
-  const session = new DesktopSession({
-    storage: credentialStore(secrets, 'login'),
-    settingsStorage: credentialStore(secrets, 'settings'),
-    ...senders,
-    deviceId,
-    platform,
-    appVersion,
-    appEnv: 'production',
-    onRevoked: (refusal, ended) => {
-      tell('session-ended', whyEnded(refusal));
+    onRevoked: (ended) => {
       news.announce();
       schedule.reconcileRealtimeSync();
       // What fails here waits for her next login.
@@ -113,14 +93,7 @@ async function openAccount(
   };
 
   const runs = new CatalogRuns(session, getReachable);
-  const stored = session.snapshot();
-  // While the page starts.
-  if (stored?.canReadCatalog && session.verified) {
-    const { tenantId, userId, shopId, permissions } = stored;
-    readCatalog.readAhead(directory, { online: false, tenantId, userId, shopId, permissions });
-    // Its first run then needn't wait for the server's word.
-    runs.checkInBackground();
-  }
+  readAhead(session, runs, readCatalog, directory);
   const catalog = new CatalogClient({
     session,
     runs,
@@ -183,4 +156,69 @@ async function openAccount(
       session.guard.abortActiveRequests('window_closed');
     },
   };
+}
+
+type Tell = <Name extends keyof AccountEvents>(event: Name, payload: AccountEvents[Name]) => void;
+
+interface SessionSources extends Pick<LocalParts, 'deviceId' | 'secrets'> {
+  readonly serverAddress: string;
+  readonly appVersion: string;
+  readonly tell: Tell;
+  /** The server can be reached again. */
+  readonly onReturn: () => void;
+  /** `ended` is the login that may still hand in what it has done before. */
+  readonly onRevoked: (ended: LoginData | null) => void;
+}
+
+/** The login, and the network that it goes through. */
+function createSession({
+  serverAddress,
+  appVersion,
+  deviceId,
+  secrets,
+  tell,
+  onReturn,
+  onRevoked,
+}: SessionSources) {
+  const platform = process.platform === 'darwin' ? 'macos' : 'windows';
+  const connectivity = new Connectivity({
+    onChange: (reachable) => tell('connectivity-updated', reachable),
+    onReturn,
+  });
+  const senders = createHttpSenders({
+    identity: { serverAddress, appVersion, platform, deviceId },
+    publishConnectivity: (reachable) => connectivity.publish(reachable),
+    onForceUpgrade: (policy) => session.reportVersionGateForceRequired(policy),
+    onAnalyticsEvent: ({ conversationId, event }) =>
+      tell('analytics-event', { conversationId: String(conversationId), event }),
+  });
+  const session = new DesktopSession({
+    storage: credentialStore(secrets, 'login'),
+    settingsStorage: credentialStore(secrets, 'settings'),
+    ...senders,
+    deviceId,
+    platform,
+    appVersion,
+    appEnv: 'production',
+    onRevoked: (refusal, ended) => {
+      tell('session-ended', whyEnded(refusal));
+      onRevoked(ended);
+    },
+  });
+  return { session, getReachable: () => connectivity.reachable };
+}
+
+/** Opens the catalog of the stored login while the page starts. */
+function readAhead(
+  session: DesktopSession,
+  runs: CatalogRuns,
+  readCatalog: LocalParts['readCatalog'],
+  directory: string,
+): void {
+  const stored = session.snapshot();
+  if (!stored?.canReadCatalog || !session.verified) return;
+  const { tenantId, userId, shopId, permissions } = stored;
+  readCatalog.readAhead(directory, { online: false, tenantId, userId, shopId, permissions });
+  // Its first run then needn't wait for the server's word.
+  runs.checkInBackground();
 }
