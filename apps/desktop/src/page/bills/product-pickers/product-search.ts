@@ -3,6 +3,7 @@ import { codeContainsItemNo } from '@marwinto/shared/naming';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Store } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
+import { MissedCodes } from './missed-codes.ts';
 
 /** Where products come from, and where the one that is found goes. */
 export interface ProductSource {
@@ -61,10 +62,17 @@ const TYPING_PAUSE_MS = 150;
 /** Keys that follow each other this fast come from a scanner: its code is looked up once it is whole. */
 const SCANNED_KEY_GAP_MS = 50;
 const SLOW_ANSWER_MS = 300;
-/** Whoever scans on this soon after a refusal hasn't seen it, and means the next customer's bill. */
-const REFUSAL_SEEN_MS = 1000;
 
-/** The search of a bill's products. Typed words and scanned codes take the same road, one after the other. */
+/**
+ * The search of a bill's products. Two things go on side by side:
+ *
+ * - What is submitted, typed or scanned, is looked up one after the other: `current`, then those in `waiting`. Nothing
+ *   waits without a current one.
+ * - The list follows the keyword. `isShowing` says that it searches until it has the answer to the latest one, `timer`
+ *   that it first waits for the end of a scan, or for a pause in which to read more.
+ *
+ * Both take the answer that is already on its way, in `running`.
+ */
 export class ProductSearch {
   readonly store = new Store<ProductSearchState>({
     keyword: '',
@@ -75,23 +83,21 @@ export class ProductSearch {
     missed: [],
     unnamed: '',
   });
+  readonly missed = new MissedCodes(this.store);
   readonly source: ProductSource;
+
+  private current: Submission | undefined;
+  private readonly waiting: Submission[] = [];
   /** Down was pressed before the product was on the bill: the keys follow it there. */
   isFollowed = false;
-  private readonly waiting: Submission[] = [];
-  /** What was missed on the bill that is being booked. */
-  private missedBefore: ReadonlySet<string> = new Set();
-  /** What was scanned while a bill was refused: it is the next customer's, whenever this one pays. */
-  private readonly early = new Set<string>();
-  private refusedAt = Number.NEGATIVE_INFINITY;
-  private current: Submission | undefined;
-  private isShowing = false;
   /** Keys were pressed since the last submission: another code may be on its way. */
   private isTyping = false;
   /** The field was typed in since the last submission, be it the same words. */
   private isRetyped = false;
-  private lastKeyAt = 0;
+
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private isShowing = false;
+  private lastKeyAt = 0;
   private running:
     | { readonly keyword: string; readonly limit: number; readonly answer: Promise<void> }
     | undefined;
@@ -137,28 +143,10 @@ export class ProductSearch {
     this.store.set({ filter });
   }
 
-  forgetMissed(): void {
-    this.early.clear();
-    this.store.set({ missed: [] });
-  }
-
-  noteSubmitted(): void {
-    this.missedBefore = new Set(this.store.get().missed.filter((code) => !this.early.has(code)));
-  }
-
-  noteRefused(): void {
-    this.refusedAt = performance.now();
-  }
-
-  forgetSubmitted(): void {
-    this.refusedAt = Number.NEGATIVE_INFINITY;
-    this.store.set({ missed: this.store.get().missed.filter((code) => !this.missedBefore.has(code)) });
-  }
-
   /** Adds a product that was chosen among those in sight. */
   async take(product: PickerProduct): Promise<void> {
     if (await this.source.addProduct(product, () => true)) this.forgetFound(product.code, product);
-    else this.refuse(product.code);
+    else this.missed.refuse(product.code);
   }
 
   /** Adds a product that was searched for in vain and has been created since. */
@@ -210,7 +198,7 @@ export class ProductSearch {
       this.current.isAdded.resolve(outcome === 'added');
       if (outcome !== 'refused') continue;
       for (const { text, isAdded } of this.waiting.splice(0)) {
-        this.refuse(text);
+        this.missed.refuse(text);
         isAdded.resolve(false);
       }
     }
@@ -224,7 +212,7 @@ export class ProductSearch {
       if (barcode.kind === 'hit') return await this.add(text, this.taggedOf(barcode), isScan);
       if (barcode.kind === 'ambiguous') {
         if (isCurrent()) this.showCandidates(text, barcode.candidates.map(this.toPicker));
-        else this.miss(text);
+        else this.missed.add(text);
         return 'missing';
       }
       const product = isCurrent() ? await this.findOne(text, isScan) : undefined;
@@ -234,11 +222,11 @@ export class ProductSearch {
         ? undefined
         : findMeant(await this.source.searchProducts(text, LIMIT), text, isScan);
       if (named) return await this.add(text, named);
-      if (isScan || !isCurrent()) this.miss(text);
+      if (isScan || !isCurrent()) this.missed.add(text);
     } catch (cause) {
       if (isCurrent())
         this.store.set({ error: formatDesktopFriendlyError(cause, '查找商品失败，请稍后重试') });
-      if (isScan || !isCurrent()) this.miss(text);
+      if (isScan || !isCurrent()) this.missed.add(text);
     }
     return 'missing';
   }
@@ -283,9 +271,9 @@ export class ProductSearch {
   }
 
   private async add(text: string, product: PickerProduct, isScan = false): Promise<Outcome> {
-    const isHasty = isScan && performance.now() - this.refusedAt < REFUSAL_SEEN_MS;
+    const isHasty = isScan && this.missed.isRefusalNew;
     if (isHasty || !(await this.source.addProduct(product, () => !this.isTyping))) {
-      this.refuse(text);
+      this.missed.refuse(text);
       return 'refused';
     }
     this.forgetFound(text, product, isScan);
@@ -293,26 +281,9 @@ export class ProductSearch {
     return 'added';
   }
 
-  /** Its goods are on the bill, by whatever name. A scan is one piece of them. */
   private forgetFound(text: string, product: PickerProduct, isScan = false): void {
-    const { missed } = this.store.get();
     const isFound = (code: string) => code === text || findNamed([product], code) !== undefined;
-    const first = missed.findIndex(isFound);
-    if (first >= 0)
-      this.store.set({ missed: missed.filter((code, at) => (isScan ? at !== first : !isFound(code))) });
-  }
-
-  /** The bill takes nothing at present. */
-  private refuse(text: string): void {
-    this.noteRefused();
-    this.early.add(text);
-    this.store.set({ missed: [...this.store.get().missed, text] });
-  }
-
-  miss(text: string): void {
-    const { missed } = this.store.get();
-    this.missedBefore = new Set([...this.missedBefore].filter((code) => code !== text));
-    if (!missed.includes(text)) this.store.set({ missed: [...missed, text] });
+    this.missed.forgetFound(isFound, isScan);
   }
 
   private readonly toPicker = (product: Parameters<typeof fromAdminProduct>[0]): PickerProduct =>

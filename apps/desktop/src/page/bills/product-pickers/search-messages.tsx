@@ -11,7 +11,7 @@ export function SearchMessages({ search }: { readonly search: ProductSearch }) {
       {missed.length > 0 && (
         <Notice tone="error">
           <p>{`没有加入本单：${[...Map.groupBy(missed, (code) => code)].map(nameOf).join('、')}`}</p>
-          <Button size="sm" onClick={() => search.forgetMissed()}>
+          <Button size="sm" onClick={() => search.missed.forget()}>
             知道了
           </Button>
         </Notice>

@@ -136,7 +136,7 @@ export class Preorders {
       paid: reopened && paid !== null ? safeAdd(reopened.paidBefore.atOnce.amount, paid) : paid,
       preorder: { requestId, customerName, source, ...versionOf(preorder) },
     });
-    for (const code of gone) this.checkout.bill.search?.miss(code);
+    for (const code of gone) this.checkout.bill.search?.missed.add(code);
     this.close();
     const isPart = gone.size > 0 ? '，已删除的商品没有带出' : '';
     this.desk.setStatus(`已取单：${customerName}${isPart}，核对后可点击结账收银`);

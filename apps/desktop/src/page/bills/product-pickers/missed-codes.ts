@@ -1,0 +1,75 @@
+/** Whoever scans on this soon after a refusal hasn't seen it, and means the next customer's bill. */
+const REFUSAL_SEEN_MS = 1000;
+
+interface Shown {
+  get(): { readonly missed: readonly string[] };
+  set(change: { readonly missed: readonly string[] }): void;
+}
+
+/**
+ * The codes that added nothing, until their goods are found or somebody has seen to them. Each belongs to a bill:
+ *
+ *     in hand     the one that is being written
+ *     submitted   the one that is being booked: its codes go with it
+ *     early       the next one: they were scanned while this one was refused, and stay whenever it is paid
+ */
+export class MissedCodes {
+  private readonly shown: Shown;
+  private submitted: ReadonlySet<string> = new Set();
+  private readonly early = new Set<string>();
+  private refusedAt = Number.NEGATIVE_INFINITY;
+
+  constructor(shown: Shown) {
+    this.shown = shown;
+  }
+
+  private get codes(): readonly string[] {
+    return this.shown.get().missed;
+  }
+
+  private set codes(missed: readonly string[]) {
+    this.shown.set({ missed });
+  }
+
+  /** Nobody can have seen yet that the bill was refused. */
+  get isRefusalNew(): boolean {
+    return performance.now() - this.refusedAt < REFUSAL_SEEN_MS;
+  }
+
+  add(code: string): void {
+    this.submitted = new Set([...this.submitted].filter((each) => each !== code));
+    if (!this.codes.includes(code)) this.codes = [...this.codes, code];
+  }
+
+  /** The bill takes nothing at present. */
+  refuse(code: string): void {
+    this.noteRefused();
+    this.early.add(code);
+    this.codes = [...this.codes, code];
+  }
+
+  /** Their goods are on the bill, by whatever name. A scan is one piece of them. */
+  forgetFound(isFound: (code: string) => boolean, isScan: boolean): void {
+    const first = this.codes.findIndex(isFound);
+    if (first >= 0) this.codes = this.codes.filter((code, at) => (isScan ? at !== first : !isFound(code)));
+  }
+
+  /** Somebody has seen to them. */
+  forget(): void {
+    this.early.clear();
+    this.codes = [];
+  }
+
+  noteSubmitted(): void {
+    this.submitted = new Set(this.codes.filter((code) => !this.early.has(code)));
+  }
+
+  noteRefused(): void {
+    this.refusedAt = performance.now();
+  }
+
+  forgetSubmitted(): void {
+    this.refusedAt = Number.NEGATIVE_INFINITY;
+    this.codes = this.codes.filter((code) => !this.submitted.has(code));
+  }
+}
