@@ -20,7 +20,7 @@ export async function buildPage(name: 'page' | 'gallery'): Promise<void> {
 /** Puts the thousand modules of the shell and of the worker into one file each, which start in a third of the time. */
 export async function buildPrograms(): Promise<void> {
   const packages = ['shared', 'object-store', 'client-core', 'desktop-host'].map(packageSource);
-  // Built together they would share a file, and each would load what only the other one needs.
+  // Built one by one: together they would share a file, and each would load what only the other one needs.
   await buildIfStale(
     'programs',
     [join(source, 'shell'), join(source, 'worker'), ...packages],
@@ -34,7 +34,7 @@ function programConfig(name: string, entry: string, emptyOutDir: boolean): Inlin
     configFile: false,
     root: application,
     plugins: [keepFolders],
-    // It brings binaries of its own, which it finds beside itself.
+    // Left outside the bundle, because koffi finds its binaries beside itself.
     ssr: { noExternal: true, external: ['koffi'] },
     build: {
       ssr: true,
@@ -45,7 +45,7 @@ function programConfig(name: string, entry: string, emptyOutDir: boolean): Inlin
   };
 }
 
-/** A module that starts a program beside it finds it where it lies in the source. */
+/** Replaces `import.meta.dirname` by the source's folder, where a bundled module finds the files beside it. */
 const keepFolders: Plugin = {
   name: 'keep-folders',
   transform: (code, file) =>
@@ -72,7 +72,7 @@ async function buildIfStale(
   await inTurn(`${outDir}.builder`, async () => {
     if (isBuilt()) return;
     requireRoom();
-    // Started by a test, it would otherwise be built for development, and kept for whoever starts it next.
+    // Set here, because a build that a test starts would be made for development, and kept for the next start.
     process.env.NODE_ENV = 'production';
     const { build } = await import('vite');
     for (const config of configs) {
@@ -82,13 +82,13 @@ async function buildIfStale(
   });
 }
 
-/** The bundler would tell it by a backtrace of its own. */
+/** Checks the free disk space first, because the bundler would report a full disk with a backtrace. */
 function requireRoom(): void {
   const { bavail, bsize } = statfsSync(application);
   if (bavail * bsize < NEEDED_BYTES) throw new Error('The disk is full: the application can’t be built.');
 }
 
-/** Of several applications that start at once, one builds and the others wait: its files would go under their hands. */
+/** Lets one application build at a time. Others would have the files that they run replaced. */
 async function inTurn(builderFile: string, work: () => Promise<void>): Promise<void> {
   mkdirSync(dirname(builderFile), { recursive: true });
   while (!takeTurn(builderFile)) await sleep(50);

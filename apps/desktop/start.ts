@@ -18,12 +18,12 @@ if (values['probe-version'] === undefined) {
 try {
   await import(values.gallery ? './src/gallery/shell.ts' : './src/shell/main.ts');
 } catch (error) {
-  // A plain error is a sentence for whoever starts the application; any other is a fault of the program.
+  // A plain error has a sentence for the user who starts the application. Any other is a fault of the program.
   if (!(error instanceof Error) || error.name !== 'Error') throw error;
   fail(error.message);
 }
 
-/** A word that nobody understands may have named the server that somebody's sales were meant for. */
+/** Refuses unknown options, because one of them may have been meant to name the server that the sales go to. */
 function readOptions() {
   try {
     return parseArgs({

@@ -17,10 +17,10 @@ export default defineConfig({
     // The page's content policy allows nothing inline.
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    // Of two rules the later one holds, and screens are loaded in any order.
+    // In one file the order of the rules is fixed, while screens are loaded in any order.
     cssCodeSplit: false,
     reportCompressedSize: false,
-    // It is read from the disk, whole.
+    // The size of a file hardly matters, because the page is read from the disk.
     chunkSizeWarningLimit: 5000,
   },
 });

@@ -15,7 +15,7 @@ const home = createHome();
 const server = await BusinessServer.start(join(home, 'lanpu', 'local-server'));
 const start = () => startApplication(home, '--server', server.address);
 
-// On a busy machine it tells how busy.
+// Shows how busy the machine is, which the other times depend on.
 const beside = {
   name: 'a browser alone',
   measured: await measureEach(startBrowser, { rounds: ROUNDS, warmUp: 1 }),
@@ -86,7 +86,7 @@ function findFirstPaint(): Promise<number> {
   });
 }
 
-/** Looks at every frame: a test that waits for the text looks ever more seldom. */
+/** Looks for the home screen in every frame, because a test that waits for a text looks ever more seldom. */
 function findHome(): Promise<number> {
   return new Promise((resolve) => {
     const look = (): void => {

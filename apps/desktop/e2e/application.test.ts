@@ -32,7 +32,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
   let application: RunningApplication;
   let page: Page;
   let user: User;
-  /** What the home dashboard has to show. */
+  /** The figures that the home dashboard has to show. */
   let figures: HomeFigures;
 
   async function start(...args: readonly string[]): Promise<void> {
@@ -47,18 +47,18 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     figures = { ...figures, amount: figures.amount + BELT_PRICE, orders: figures.orders + 1 };
   }
 
-  /** The home shows them as soon as it has read them. */
+  /** The home screen shows the figures as soon as it has read them. */
   const expectFigures = () =>
     vi.waitFor(async () => expect(await user.readHome()).toEqual(figures), PATIENCE_MS);
 
-  // The figures of one day are followed from test to test: a day that is about to end is let pass first.
+  // The tests follow the figures of one day, so a day that is about to end is let pass first.
   beforeAll(async () => {
     const today = formatBusinessCalendarDay(new Date());
     const remainingMs = businessDayRangeFromIso(today, today).endDate.getTime() - Date.now();
     if (remainingMs < LONGEST_RUN_MS) await sleep(remainingMs + 1);
   }, LONGEST_RUN_MS + 10_000);
   afterAll(() => {
-    // A test that failed has left its window open.
+    // A failed test leaves its window open.
     application.process.kill();
     removeHome(home);
   });
@@ -66,7 +66,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
   describe('started for the first time', () => {
     beforeAll(async () => {
       await start();
-      // The demo business is written first.
+      // The first start also writes the demo business.
       await page.getByRole('form', { name: '登录' }).waitFor({ timeout: FIRST_TIME_MS });
     });
 
@@ -106,7 +106,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
 
     it('shows the day as the books have it, and ends with its window', async () => {
       await user.enterCode(readCode());
-      // The whole business is pulled first.
+      // The first login also pulls the whole business.
       await page.getByRole('region', { name: '首页销售预览' }).waitFor({ timeout: FIRST_TIME_MS });
       figures = await user.readHome();
       expect(await application.close()).toBe(0);
@@ -235,7 +235,7 @@ describe.runIf(process.platform === 'linux')('the application', () => {
     }
   });
 
-  /** The day's trade of the first shop, counted from what the server has. It lets nobody look while it runs. */
+  /** The day's trade of the first shop, counted from the server's file, which can't be read while it runs. */
   async function readBooks(day: string): Promise<HomeFigures> {
     const file = join(data, 'local-server', 'server.db');
     const open = () => {

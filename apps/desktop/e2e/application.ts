@@ -12,7 +12,7 @@ import { chromium, type Page } from 'playwright-core';
 export interface RunningApplication {
   readonly page: Page;
   readonly process: ChildProcess;
-  /** All that it has written to the terminal, the servers and workers that it started included. */
+  /** The terminal's text, with that of the servers and workers that the application has started. */
   readonly terminal: () => string;
   /** Closes the window and answers the application's exit code. */
   close(): Promise<number | null>;
@@ -41,7 +41,7 @@ export async function startApplication(
   const browserFile = join(home, 'browser');
   writeFileSync(browserFile, BROWSER, { mode: 0o755 });
   const profile = join(home, args.includes('--gallery') ? 'lanpu-gallery' : 'lanpu', 'browser');
-  // What an earlier start has left there names a port that is closed.
+  // The file of an earlier start names a port that is closed.
   rmSync(join(profile, 'DevToolsActivePort'), { force: true });
   const child = spawn(process.execPath, [join(import.meta.dirname, '..', 'start.mjs'), ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -50,7 +50,7 @@ export async function startApplication(
       CHROME_PATH: browserFile,
       XDG_DATA_HOME: home,
       DISPLAY: 'none',
-      // Where the demo business trades.
+      // The time zone of the demo business.
       TZ: 'Asia/Shanghai',
       // The login's key stays in this directory.
       DBUS_SESSION_BUS_ADDRESS: 'disabled:',
@@ -91,7 +91,7 @@ export async function startApplication(
   }
 }
 
-/** On a busy machine the browser gives its first navigation up for the next one, to the same place. */
+/** On a busy machine the browser may drop its first navigation for a second one to the same page. */
 async function waitForPage(page: Page): Promise<void> {
   try {
     await page.waitForURL(PAGE_ADDRESS);
@@ -115,7 +115,7 @@ async function readAddress(profile: string, application: ChildProcess): Promise<
 /** The process that owns the local database. */
 export function findWorker({ process: { pid } }: RunningApplication): number {
   const children = readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ');
-  // The one that only reads has an argument behind its program.
+  // The worker that only reads has an argument behind its program.
   const lastOf = (child: string) => readFileSync(`/proc/${child}/cmdline`, 'utf8').split('\0').at(-2) ?? '';
   const worker = children.find((child) => /worker[/.]/.test(lastOf(child)));
   if (!worker) throw new Error('No worker is running');

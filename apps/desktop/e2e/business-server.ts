@@ -32,7 +32,7 @@ export class BusinessServer {
     this.trouble = trouble;
   }
 
-  /** With the demo business, or with just a new one. It recognises and answers what was recorded. */
+  /** Starts a server with the demo business, or an empty one. It answers recognitions with what was recorded. */
   static async start(
     directory: string,
     { empty = false, recorded }: { readonly empty?: boolean; readonly recorded?: RecordedAnswers } = {},
@@ -59,7 +59,7 @@ export class BusinessServer {
     return this.codes.at(-1)?.code ?? '';
   }
 
-  /** Signs somebody in at another till. */
+  /** Signs a user in at another till. */
   signInElsewhere(phone: string): Promise<Till> {
     return Till.signIn({ server: this.server, codes: this.codes, phone, deviceId: 'another-till' });
   }
@@ -69,18 +69,18 @@ export class BusinessServer {
     return this.line.sent;
   }
 
-  /** Those that the application has shown, the latest at the end. */
+  /** The login tokens that the application has sent, the latest at the end. */
   get tokens(): readonly string[] {
     return [...new Set(Array.from(this.received.matchAll(LOGIN), ([, token]) => token ?? ''))];
   }
 
-  /** Every request from now on, or those of a path, fail like this, or with this status, or not at all. */
+  /** Lets all requests from now on, or those of a path, fail in this way or with this status. Undefined ends that. */
   failWith(kind: 'hang' | 'rubbish' | 'redirect' | number | undefined, path?: string): void {
     this.trouble.fault = typeof kind === 'number' ? { kind: 'status', status: kind } : kind && { kind };
     this.trouble.path = path;
   }
 
-  /** Every answer comes so much later from now on. */
+  /** Delays every answer from now on. */
   delayAnswers(ms: number): void {
     this.trouble.fault = { kind: 'late', ms };
     this.trouble.path = undefined;

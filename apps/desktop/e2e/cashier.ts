@@ -12,7 +12,7 @@ export interface TypedBill {
   readonly lines: readonly TypedLine[];
   readonly customer: string;
   readonly method: string;
-  /** Less than the bill comes to; left out, it is paid in full. */
+  /** Less than the total of the bill. Without it the bill is paid in full. */
   readonly paid?: number;
   readonly points?: number;
   readonly remark: string;
@@ -75,7 +75,7 @@ export class Cashier {
     await this.openTab('收银');
   }
 
-  /** What is still to be booked: the quantity by its label, and the rest of the fields. */
+  /** Reads the return that is still to be booked: the quantity by its label, and the other fields. */
   async readReturn(): Promise<Readonly<Record<string, string>>> {
     while ((await this.foot.getByText('正在开单').count()) > 0) await sleep(10);
     return { ...(await readFields(this.bill)), 备注: await this.foot.getByLabel('备注').inputValue() };
@@ -100,7 +100,7 @@ export class Cashier {
     await this.bill.getByText('已取单').waitFor();
   }
 
-  /** From here on money may be booked. A bill that was sold in the meantime can't be paid. */
+  /** Presses the key that books the money. On a bill that was sold meanwhile it does nothing. */
   async pay(): Promise<void> {
     const corner = this.foot.getByRole('button', { name: '应收' });
     await corner.press('Control+Enter', { timeout: 1000 }).catch(() => undefined);
@@ -111,7 +111,7 @@ export class Cashier {
     for (;;) {
       const isBusy = await this.foot.getByText(/正在(收银|保存|取单)|报价加载中/).count();
       const sight = isBusy === 0 ? await this.read() : undefined;
-      // A field says so as well while its price is on its way.
+      // A field shows no price either while that is on its way.
       const isPriced = sight?.kind !== 'draft' || sight.bill.lines.every(({ price }) => price >= 0);
       if (sight && isPriced) return sight;
       await sleep(10);
@@ -150,12 +150,12 @@ export class Cashier {
     }
     const settlement = await readFields(this.foot);
     const { 实收: paid, 备注: remark = '' } = settlement;
-    // What the points pay stands beside their name.
+    // The amount that the points pay stands beside their name.
     const [, points] = Object.entries(settlement).find(([label]) => label.startsWith('积分')) ?? [];
     const bill = {
       lines,
       customer: /客户\s+(\S+)/.exec(says)?.[1] ?? '',
-      // Stored value names what is left of it below.
+      // Below the name of stored value stands what is left of it.
       method: (await this.foot.getByRole('radio', { checked: true }).innerText()).split('\n')[0] ?? '',
       ...(paid && { paid: Number(paid.replaceAll(',', '')) }),
       ...(points && { points: Number(points) }),

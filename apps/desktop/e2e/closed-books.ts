@@ -2,9 +2,9 @@ import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 
-/** What everything in a shop's books comes to. */
+/** The totals of a shop's books. */
 export interface Totals {
-  /** By the code of the goods. */
+  /** The stock by the code of the goods. */
   readonly stock: Readonly<Record<string, number>>;
   readonly owed: number;
   readonly storedValue: number;
@@ -30,7 +30,7 @@ export class ClosedBooks {
   readonly rows = <Row extends object>(sql: string, ...params: (string | number)[]): Row[] =>
     this.database.prepare(sql).all(...params) as Row[];
 
-  /** In the order of their remarks. */
+  /** The sales in the order of their remarks. */
   sales(): RecordedBill[] {
     return this.rows(
       'select bill_no as billNo, remark, final_amount as due from sales_orders order by remark',

@@ -83,7 +83,7 @@ function reportTimes(
   report(`Ctrl Enter to the completed sale${when}`, summarise(sales), { maxMs: limits.sales });
 }
 
-/** The road of a queue of customers: two scans and a sale each, and searches at the end. */
+/** Serves a queue of customers: two scans and a sale each, and searches at the end. */
 async function measureCounter(page: Page): Promise<Times> {
   const user = new User(page);
   await user.openCounter();
@@ -96,10 +96,10 @@ async function measureCounter(page: Page): Promise<Times> {
     )) {
       scans.push(await timeKey(page, 'Enter', `${BILL} li`, code, () => page.keyboard.type(barcode)));
     }
-    // Nothing is sold before its price is known, and answers come in the order of the questions.
+    // A sale waits for its prices. Answers come in the order of the questions, so after this one the prices are there.
     await user.ask('catalog', '');
     await page.keyboard.press('Control+Enter');
-    // The word that a bill is booked stays in sight over the next one.
+    // The message that a bill is booked stays in sight over the next one.
     sales.push(await timeKey(page, 'Control+Enter', FOOT, '开始下一单'));
   }
   return { searches: await timeSearches(page, SEARCH_FIELD), scans, sales };

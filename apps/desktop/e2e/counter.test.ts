@@ -7,7 +7,7 @@ import { CLERK, type OpenBusiness, OWNER, openBusiness } from './open-business.t
 import { ReceiptPrinter } from './receipt-printer.ts';
 import type { User } from './user.ts';
 
-/** On file since the first day. The latest goods of the demo business come and go with the hour. */
+/** A shirt that is on file since the first day. The latest goods of the demo business change with the hour. */
 const SHIRT = '春1001打底衫';
 
 describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
@@ -36,7 +36,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     return products[0]?.totalStock ?? 0;
   };
   const lastBillNo = async () => (await user.ask('readTill')).attempt?.billNo ?? '';
-  /** What another till is told of a bill, the newest version of it. */
+  /** The newest version of a bill as another till gets it. */
   const seenElsewhere = async (billNo: string) => {
     const { rows } = await otherTill.pull();
     return rows.sales_orders?.find((row) => row.billNo === billNo && row.isLatest === true);

@@ -32,7 +32,7 @@ const typed = await timeTyping(page, SEARCH_FIELD, COUNT);
 report(`typing on a count of ${skus} SKUs, 95th percentile`, summarise([percentile95(typed)]), { maxMs });
 await end();
 
-/** Answers how many SKUs are on the count. */
+/** Resolves with the number of SKUs on the count. */
 async function fillCount(page: Page): Promise<number> {
   await page.getByRole('tab', { name: '盘点', exact: true }).click();
   const codes: string[] = [];

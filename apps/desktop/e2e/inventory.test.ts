@@ -5,10 +5,10 @@ import type { Till } from '../../local-server/src/testing/till.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 
-/** On file since the first day. */
+/** A shirt that is on file since the first day. */
 const SHIRT = '春1001打底衫';
 
-/** In the evening, while the counter goes on selling. */
+/** Works in the evening, while the counter goes on selling. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   let business: OpenBusiness;
   let page: Page;
@@ -24,12 +24,12 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   afterAll(() => business.end());
 
   const stockOf = async (code: string) => (await user.ask('stockOverview', code))[0]?.totalStock;
-  /** What another till is told of the last document. */
+  /** The last document as another till gets it. */
   const seenElsewhere = async (table: string) => {
     const { rows } = await otherTill.pull();
     return rows[table]?.at(-1);
   };
-  /** A colleague sells one at another till. */
+  /** Sells one piece at another till. */
   const sellElsewhere = async (code: string) => {
     const [product] = (await user.ask('searchProducts', code)).products;
     const goods = { code, productId: product?.businessId ?? '', skuId: product?.skus[0]?.businessId ?? '' };
@@ -49,7 +49,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.take('N900', 'N900数量');
     await page.keyboard.type('28');
 
-    // A customer comes.
+    // A customer comes to the counter.
     await user.press('Control+1');
     await user.take('N900', '扫码或搜索商品');
     await page.getByRole('button', { name: '结账收银' }).waitFor();
@@ -78,7 +78,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.keyboard.type('20');
     expect(await sellElsewhere('N900')).toMatchObject({ success: true });
     await user.press('Control+Enter', 'Control+Enter');
-    // The news of the sale comes with the count, if it wasn't there before.
+    // The message about the sale may come only with the count.
     await page.getByText('N900 账面：27 → 26（−1）').waitFor();
     await page.getByRole('button', { name: '清空' }).click();
     await page.getByRole('button', { name: '确认清空' }).click();

@@ -47,9 +47,9 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   const random = new Random(SEED);
   const sold: SoldBill[] = [];
   const takenBack: string[] = [];
-  /** Without their bill. */
+  /** The goods that came back without their bill. */
   const broughtBack: { readonly code: string; readonly quantity: number }[] = [];
-  /** How long a checkout of each kind takes when nothing happens. */
+  /** How long a checkout of each kind takes when nothing is killed. */
   const lengths: Partial<Record<Kind, number>> = {};
   let server: ServerProcess;
   let till: MortalTill;
@@ -114,7 +114,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     expect(books.totals()).toEqual(expectedTotals());
   });
 
-  /** By what the cashier has seen and done. */
+  /** The totals that follow from what the cashier has seen and done. */
   function expectedTotals(): Totals {
     const kept = sold.filter(({ billNo }) => !takenBack.includes(billNo));
     const total = (amountOf: (sale: SoldBill) => number) =>
@@ -162,7 +162,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     return bill;
   }
 
-  /** Puts a bill on the counter, and answers what the cashier sees of it. */
+  /** Puts a bill on the counter, and resolves with what the cashier sees of it. */
   async function prepare(kind: Kind, { lineCount }: { readonly lineCount?: number } = {}): Promise<Draft> {
     const bill = draw(kind, lineCount);
     await cashier.type(bill);
@@ -170,14 +170,14 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     const sight = await cashier.look();
     if (sight.kind !== 'draft') throw new Error('The bill is not on the counter');
     expect(sight.bill).toMatchObject({ ...bill, lines: expect.arrayContaining([...bill.lines]) });
-    // Nobody is as fast as this test.
+    // The next step waits until the draft is stored, because no cashier is as fast as this test.
     await expect
       .poll(() => user.ask('readDraft', shopId, 'sales'), { timeout: PATIENCE_MS })
       .toContain(bill.remark);
     return sight;
   }
 
-  /** Nothing happens: so long does a checkout take. */
+  /** Sells without a death, which also measures how long a checkout takes. */
   async function sell(kind: Kind, options?: { readonly lineCount: number }): Promise<SoldBill> {
     const draft = await prepare(kind, options);
     const start = performance.now();
@@ -193,14 +193,14 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   async function tradeThroughDeath(kinds: readonly Kind[]): Promise<void> {
     for (let kill = 1; kill < KILLS / 2; kill++) {
       if (kill % 8 === 0) await takeBackThroughDeath();
-      // At retail nobody gets money without a bill.
+      // In retail mode goods without a bill aren't refunded.
       else if (kill % 8 === 3 && !isRetail) await bringBackThroughDeath();
       else await sellThroughDeath(random.pick(kinds));
     }
     await takeBackThroughDeath();
   }
 
-  /** One piece comes back first, which could happen twice, then the others, and the money with them. */
+  /** Takes back one piece while a part dies, then the others. The first could happen twice, and the money with it. */
   async function takeBackThroughDeath(): Promise<void> {
     const { billNo, bill } = await sell('cash', { lineCount: 1 });
     const quantity = bill.lines[0]?.quantity ?? 0;
@@ -216,7 +216,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     await kill(victim);
     await lost;
     await vi.waitFor(async () => {
-      // What the server may have booked has to be cleared up first, as the banner offers.
+      // A trade that the server may have booked has to be cleared up first, as the banner offers.
       await user.ask('recoverRetailPending');
       const left = await lookUp();
       if (left === quantity) await takeBack(1, quantity);
@@ -255,7 +255,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     await cashier.openSales();
   }
 
-  /** Half a bill is on the counter, and comes back with everything in it. */
+  /** Kills a part while a bill is typed, which then comes back with everything in it. */
   async function typeThroughDeath(): Promise<void> {
     const draft = await prepare('credit');
     story = [`seed ${SEED}: killed over a bill that nobody has paid`];
@@ -293,7 +293,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
 
   async function findInRecords(due: number): Promise<string> {
     const { today } = await user.ask('readTill');
-    // It may have been sold just before midnight.
+    // The bill may have been sold just before midnight.
     const days = { day: shiftIsoDay(today, -1), endDay: today };
     const filter = { ...days, customerName: '', offset: 0, dayClose: false, hideVoided: false };
     const known = new Set(sold.map(({ billNo }) => billNo));
@@ -318,13 +318,13 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
         ).not.toContain(sight.billNo);
         return { ...draft, billNo: sight.billNo, earnsPoints: isRetail };
       }
-      // The counter has told of a preorder's sale once. Later it is among those of the day.
+      // The counter tells of a preorder's sale only once. Later it is found among those of the day.
       if (sight.kind === 'empty' && kind === 'preorder') {
         return { ...draft, billNo: await findInRecords(draft.due), earnsPoints: true };
       }
       const { bill, due } = draft;
       expect(sight, story.join('\n')).toMatchObject({ kind: 'draft', bill, due });
-      // What the server may have booked can't be changed any more.
+      // In retail mode the server may have booked the bill, which can't be changed any more then.
       if (!isRetail && random.chance(0.5)) draft = await changeMind(draft);
       await cashier.pay();
     }

@@ -35,7 +35,7 @@ export async function openLargeBusiness(size: ShopSize) {
   return { page: till.page, server, end };
 }
 
-/** Puts a generated business in the place of the one that was pulled. It is the same one, with more goods and trade. */
+/** Puts a generated business in the place of the pulled one, with the same shop and more goods and trade. */
 export async function enlargeCatalog(home: string, size: ShopSize): Promise<void> {
   const data = join(home, 'lanpu');
   const [pulled = ''] = globSync('catalog/*/initial/catalog.db', { cwd: data });
@@ -76,7 +76,7 @@ export async function writeLargeCatalog(
   return shop;
 }
 
-/** Those that the desktop's file has beside the shared schema. */
+/** The indexes that the desktop's file has beside the shared schema. */
 function ownIndexes(): readonly string[] {
   const storage = new Storage({ file: ':memory:', schema: desktopSchema });
   const rows = storage.all<{ sql: string }>(`select sql from sqlite_master where name like 'idx_desktop_%'`);

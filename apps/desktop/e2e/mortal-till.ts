@@ -4,8 +4,8 @@ import type { Page } from 'playwright-core';
 import { findWorker, type RunningApplication, startApplication } from './application.ts';
 
 /**
- * What dies: the process that owns the database, the one that owns the window, the window itself, or all at once. Those
- * that are left still end what they have begun.
+ * The parts that can be killed: the process that owns the database, the one that owns the window, the window itself, or
+ * all at once. Those that are left still end what they have begun.
  */
 export type TillPart = 'worker' | 'shell' | 'browser' | 'computer';
 
@@ -30,7 +30,7 @@ export class MortalTill {
     this.application = await startApplication(this.home, '--server', this.serverAddress);
   }
 
-  /** At once; what has died can be started again as soon as the answer is there. */
+  /** Kills a part at once. It can be started again as soon as this resolves. */
   async kill(part: TillPart): Promise<void> {
     const { running } = this;
     if (part === 'worker') return end(findWorker(running));
@@ -49,7 +49,7 @@ export class MortalTill {
     await this.running.close();
   }
 
-  /** Leaves nothing behind, whatever state the test has ended in. */
+  /** Ends and removes everything, whatever state the test has ended in. */
   destroy(): void {
     const shell = this.application?.process.pid;
     if (shell) [...descendantsOf(shell), shell].forEach(end);
@@ -65,7 +65,7 @@ function end(process_: number): void {
   try {
     process.kill(process_, 'SIGKILL');
   } catch {
-    // It has ended by itself.
+    // The process has ended by itself.
   }
 }
 

@@ -5,7 +5,7 @@ import { BusinessServer } from './business-server.ts';
 import { MortalTill } from './mortal-till.ts';
 import { PATIENCE_MS, User } from './user.ts';
 
-/** The first two of the demo business. */
+/** The first two users of the demo business. */
 export const OWNER = '13800000001';
 export const CLERK = '13800000002';
 
@@ -15,7 +15,7 @@ export interface OpenBusiness {
   readonly till: MortalTill;
   readonly page: Page;
   readonly user: User;
-  /** The computer loses its power, and somebody starts the application again. */
+  /** Kills the whole application, as a power cut does, and starts it again. */
   losePower(): Promise<Pick<OpenBusiness, 'page' | 'user'>>;
   end(): Promise<void>;
 }

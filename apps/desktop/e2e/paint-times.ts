@@ -1,13 +1,13 @@
 import type { Page } from 'playwright-core';
 import { waitForHome } from './large-business.ts';
 
-/** How long users wait for what they see, as the page itself measures it. */
+/** Measures how long users wait for what they see, with the page's own clock. */
 
 const OPENINGS = 5;
-/** In Chinese, pinyin and style numbers. */
+/** Words in Chinese, pinyin and style numbers. */
 const KEYWORDS = ['niuzaiku', '衬衫', 'lianyiqun', '1024', '外套', 'weiyi'];
 
-/** From a key to the paint of a text that it brings about. */
+/** The time from a key to the paint of a text that it brings about. */
 export async function timeKey(
   page: Page,
   key: string,
@@ -21,7 +21,7 @@ export async function timeKey(
   return await page.evaluate(() => globalThis.painted);
 }
 
-/** From the key of a workspace to the paint of its list, with the text in it, each time in a new page. */
+/** The times from the key of a workspace to the paint of its list with the text in it, each in a new page. */
 export async function timeOpenings(page: Page, key: string, text: string): Promise<readonly number[]> {
   const times: number[] = [];
   for (let opening = 0; opening < OPENINGS; opening++) {
@@ -32,7 +32,7 @@ export async function timeOpenings(page: Page, key: string, text: string): Promi
   return times;
 }
 
-/** From each letter of some words to the paint of what it finds. */
+/** The times from each letter of some words to the paint of what it finds. */
 export async function timeSearches(page: Page, label: string): Promise<readonly number[]> {
   const search = page.getByLabel(label).filter({ visible: true });
   await page.evaluate(watchSearch);
@@ -111,7 +111,7 @@ function watchText({ selector, text }: { selector: string; text: string }): void
   });
 }
 
-/** Each letter counts: a list tells for which words its products were found, also if they are the same as before. */
+/** Watches for which words the list was filtered, because the products may be the same as before. */
 function watchSearch(): void {
   globalThis.paints = [];
   let pressedAt = 0;
@@ -130,7 +130,7 @@ function watchSearch(): void {
   }).observe(document.body, { subtree: true, attributeFilter: ['data-products', 'data-found'] });
 }
 
-/** All in one go: the search takes them one after the other. */
+/** Submits all codes at once. The search takes them one after the other. */
 export async function submitCodes({
   label,
   codes,
@@ -143,7 +143,7 @@ export async function submitCodes({
   if (!field) throw new Error(`No field "${label}"`);
   const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value') ?? {};
   for (const code of codes) {
-    // Past React's own property, or it would see no change.
+    // Sets the value past React's own property, or it would see no change.
     set?.call(field, code);
     field.dispatchEvent(new Event('input', { bubbles: true }));
     await new Promise((resolve) => setTimeout(resolve));
@@ -151,7 +151,7 @@ export async function submitCodes({
   }
 }
 
-/** With a selector, its list moves by a line in each frame, as under a wheel that is turned fast. */
+/** The times between frames. With a selector, its list scrolls a line in each, like under a fast-turned wheel. */
 export function watchFrames({ count, scrolled }: { count: number; scrolled?: string }): Promise<number[]> {
   const list = scrolled && document.querySelector(`${scrolled} li`)?.parentElement;
   return new Promise((resolve) => {

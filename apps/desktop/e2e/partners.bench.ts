@@ -2,7 +2,7 @@ import { report, summarise } from '@marwinto/tools/bench';
 import { openLargeBusiness } from './large-business.ts';
 import { findGoods } from './paint-times.ts';
 
-/** What the counter waits for while somebody reads the account of a customer who has bought for years. */
+/** Measures how long the counter waits while the account of a customer is read who has bought for years. */
 
 const ROUNDS = 7;
 const [NO_SALES, ALL_SALES] = ['2026-12-01', '2020-01-01'];

@@ -6,7 +6,7 @@ import type { User } from './user.ts';
 const NEW_CUSTOMER = '百丽服饰';
 const SUPPLIER = '恒昌制衣厂';
 
-/** The month ends. */
+/** Works at the end of the month. */
 describe.runIf(process.platform === 'linux')('an owner', () => {
   let business: OpenBusiness;
   let page: Page;
@@ -19,7 +19,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
   });
   afterAll(() => business.end());
 
-  /** What the partner in hand and the shop owe each other. */
+  /** The balance of the chosen partner. */
   const readBalance = async () => {
     const text = await page.getByTitle('查看未结单据').filter({ visible: true }).innerText();
     return Number(text.replaceAll(/[^\d.]/g, ''));

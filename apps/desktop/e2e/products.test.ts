@@ -6,10 +6,10 @@ import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 
 const COLOURS = ['奶咖', '雾霾蓝', '焦糖', '燕麦', '墨绿', '酒红'];
-/** The shop has some of them by a longer name. */
+/** Some of these colours are on file under a longer name. */
 const FILED = ['奶咖', '雾霾蓝', '焦糖色', '燕麦', '墨绿色', '酒红色'];
 
-/** The styles of a new season come in. */
+/** Takes in the styles of a new season. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   let business: OpenBusiness;
   let page: Page;
@@ -37,7 +37,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByRole('heading', { name: code }).waitFor();
   };
   const readProduct = async (code: string) => (await user.ask('searchProducts', code)).products[0];
-  /** A colleague sets another price at his till. */
+  /** Sets another price at a colleague's till. */
   const priceElsewhere = async (code: string, retailPrice: number) => {
     const { rows } = await otherTill.pull();
     const product = rows.products?.find((row) => row.code === code) as SyncRecord;
@@ -71,7 +71,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+Enter', 'Enter');
 
     await page.getByRole('region', { name: '本单' }).locator('li', { hasText: 'F596' }).waitFor();
-    // How many have come is typed next.
+    // The quantity of the delivery is typed next.
     await expect.poll(() => user.readFocus()).toMatch(/加大数量$/);
     const { skus = [], ...product } = (await readProduct('F596')) ?? {};
     expect(product).toMatchObject({ retailPrice: 168, costPrice: 96, packUnitName: '手', packRatio: 4 });
@@ -120,7 +120,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByText('新商品已创建').waitFor();
 
     await user.press('Control+1');
-    // The workspace before it has a search of the same name.
+    // The workspace before has a search of the same name, so this waits for the new one.
     await page.getByText('新的一单').waitFor();
     await user.take('K701', '扫码或搜索商品');
     const bill = page.getByRole('region', { name: '本单' }).filter({ visible: true });
@@ -128,7 +128,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+Enter', 'Control+Enter');
     await bill.getByText('款号 K701 缺少单价，请明确录入后再提交').waitFor();
     await user.waitForFocus('K701单价');
-    // A gift is priced so by whoever gives it.
+    // Only a user can give goods away, by typing the price 0.
     await user.press('0', 'Enter', 'Control+Enter', 'Control+Enter');
     await page.getByText('销售开单已记账并保存').waitFor();
     await user.waitForSync();

@@ -7,10 +7,10 @@ import { ReceiptPrinter } from './receipt-printer.ts';
 import type { User } from './user.ts';
 
 const SUPPLIER = '石狮裕隆纺织有限公司';
-/** On file since the first day, like its supplier. */
+/** A shirt that is on file since the first day, like its supplier. */
 const SHIRT = '春1001打底衫';
 
-/** A van stands at the door. */
+/** Takes in a delivery while the van waits. */
 describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   let business: OpenBusiness;
   let printer: ReceiptPrinter;
@@ -25,7 +25,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     ({ page, user } = business);
     otherTill = await business.server.signInElsewhere(CLERK);
     await printer.connect(user);
-    // Nobody has entered what it costs.
+    // Goods without a purchase price.
     await user.ask('saveProduct', {
       code: 'N900',
       specMode: 'single',
@@ -48,7 +48,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.waitForFocus(SUPPLIER);
     await user.press('Enter');
   };
-  /** A price on its way holds a bill up. */
+  /** Submits again until the stock has changed, because a bill waits for prices that are on their way. */
   const submitUntil = (code: string, stock: number) =>
     expect
       .poll(async () => {
@@ -56,7 +56,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
         return await stockOf(code);
       })
       .toBe(stock);
-  /** What another till is told of a bill, the newest version of it. */
+  /** The newest version of a bill as another till gets it. */
   const seenElsewhere = async (table: string, number: string) => {
     const { rows } = await otherTill.pull();
     return rows[table]?.find((row) => row.billNo === number && row.isLatest === true);
@@ -75,7 +75,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.take('N900', '扫码或搜索商品');
     await page.getByText('2 款 · 1 包 · 20 件').waitFor();
 
-    // It also comes in a colour that is new.
+    // The shirt also comes in a new colour.
     const shirt = page.getByRole('region', { name: '本单' }).locator('li', { hasText: SHIRT });
     await user.press('ArrowDown', 'ArrowDown');
     await user.waitForFocus(SHIRT);

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type Server } from 'node:net';
 import type { User } from './user.ts';
 
-/** Where receipt printers listen. */
+/** The port of receipt printers. */
 const PORT = 9100;
 
 /**
@@ -11,7 +11,7 @@ const PORT = 9100;
  * address of its own: loopback has millions of them.
  */
 export class ReceiptPrinter {
-  /** What has come out, as it was sent. */
+  /** The tickets that have come out, as they were sent. */
   readonly tickets: Buffer[] = [];
   readonly host = `127.${randomInt(1, 255)}.${randomInt(256)}.${randomInt(1, 255)}`;
   private readonly server: Server;

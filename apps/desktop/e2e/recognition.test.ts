@@ -10,7 +10,7 @@ import type { User } from './user.ts';
 const PICTURE =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
-/** What is on paper becomes bills, and the owner asks how business goes. */
+/** Turns paper into bills, and answers the owner's questions about the business. */
 describe.runIf(process.platform === 'linux')('a shop with a server that reads and answers', () => {
   const ids = new Map<string, string>();
   let business: OpenBusiness;
@@ -78,7 +78,7 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
   const stockOf = async (code: string) =>
     (await user.ask('searchProducts', code)).products[0]?.totalStock ?? 0;
 
-  /** From the desktop, where the telephone has put it. */
+  /** Drops the photograph onto the window, as from the desktop. */
   async function drop(): Promise<void> {
     const session = await page.context().newCDPSession(page);
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {

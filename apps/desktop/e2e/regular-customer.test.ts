@@ -13,7 +13,7 @@ import { PATIENCE_MS, type User } from './user.ts';
 const CUSTOMER = '老王';
 const SEARCH = '扫码或搜索商品';
 
-/** What the business has of its goods, and how it stands with the customer. */
+/** The stock of the business, and its account with the customer. */
 interface Books {
   readonly scarves: number;
   readonly shirts: number;
@@ -31,7 +31,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
   let user: User;
   let otherTill: Till;
   let customerId: string;
-  /** The sale that is talked about. */
+  /** The sale that all steps are about. */
   let billNo: string;
   const pulled = new Map<string, Map<string, SyncRecord>>();
   let lastPulledAt = 0;
@@ -164,7 +164,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('销售退换货单已开具').waitFor();
     await user.waitForFocus(SEARCH);
-    // He still owed 50.
+    // The customer still owed 50.
     await expectBooks({ scarves: 1, shirts: -1, owes: -50, paid: -20 });
   });
 
@@ -229,7 +229,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     return /SO-[\w-]+/.exec(bill)?.[0] ?? '';
   };
 
-  /** By the number on its ticket. */
+  /** Opens the sale by the number on its ticket. */
   async function openSale(): Promise<void> {
     await openTab('销售记录');
     await user.waitForFocus('查找销售单');
@@ -238,7 +238,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await page.getByRole('region', { name: '原单' }).getByText(billNo).waitFor();
   }
 
-  /** The books have changed by this, here and where another till reads them. */
+  /** Expects these changes of the books, here and where another till reads them. */
   async function expectBooks(change: Partial<Books>): Promise<void> {
     await expectHere(change);
     await expect.poll(readBooksElsewhere, { timeout: PATIENCE_MS }).toEqual(books);

@@ -23,7 +23,7 @@ describe.runIf(process.platform === 'linux')('an owner at the end of the month',
   const moneyIn = (place: Locator) =>
     place.locator('data').evaluateAll((sums) => sums.map((sum) => Number(sum.getAttribute('value'))));
 
-  /** What the document centre says of all sales and returns. */
+  /** The total of all sales and returns in the document centre. */
   async function sumBills(): Promise<number> {
     const amounts: number[] = [];
     for (const documentType of ['sales', 'salesReturn'] as const) {
@@ -55,7 +55,7 @@ describe.runIf(process.platform === 'linux')('an owner at the end of the month',
     await user.choose(billNo);
     await page.getByRole('region', { name: new RegExp(billNo) }).waitFor();
 
-    // He comes back to where he was.
+    // The key of the reports leads back to the open report.
     await page.keyboard.press('Control+7');
     await bill.getByText(billNo).waitFor();
   });

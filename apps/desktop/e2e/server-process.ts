@@ -16,7 +16,7 @@ export class ServerProcess {
     this.directory = directory;
   }
 
-  /** With an empty business, in a directory of its own. */
+  /** Starts a server with an empty business in a directory of its own. */
   static async start(directory: string): Promise<ServerProcess> {
     const server = new ServerProcess(directory);
     await server.comeBack();
@@ -31,7 +31,7 @@ export class ServerProcess {
     const port = this.address ? ['--port', new URL(this.address).port] : [];
     const child = fork(PROGRAM, ['--directory', this.directory, '--empty', ...port], {
       silent: true,
-      // Where the shop is.
+      // The time zone of the shop.
       env: { ...process.env, TZ: 'Asia/Shanghai' },
     });
     this.child = child;

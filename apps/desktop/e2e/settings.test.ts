@@ -56,7 +56,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await page.keyboard.insertText(text);
   };
 
-  /** Answers the lines of the ticket. */
+  /** Resolves with the lines of the ticket. */
   async function sellAndPrint(): Promise<readonly string[]> {
     const count = printer.tickets.length;
     await owner.openCounter();
@@ -146,7 +146,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await counterPage
       .getByText('「销售」已关闭。您没有「销售 / 销售开单」权限，请联系管理员开通。')
       .waitFor();
-    // What she had sold before is in the books.
+    // The clerk's earlier sales are in the books.
     await expect
       .poll(async () => (await owner.ask('searchProducts', 'W66')).products[0]?.totalStock)
       .toBe(47);

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { AccountBridge } from '@marwinto/shared/bridge';
 import type { Page } from 'playwright-core';
 
-/** A till tries a server that was away again after half a minute at the latest. */
+/** Longer than the half minute after which a till tries a lost server again. */
 export const PATIENCE_MS = 45_000;
 
 const AS_A_PERSON = { delay: 70 } as const;
@@ -14,7 +14,7 @@ export interface HomeFigures {
   readonly orders: number;
 }
 
-/** What a user does and reads in the window. */
+/** Does and reads what a user can in the window. */
 export class User {
   private readonly page: Page;
 
@@ -45,7 +45,7 @@ export class User {
     await this.page.keyboard.press('Enter');
   }
 
-  /** From the login page to the home dashboard, with everything fetched. */
+  /** Signs in on the login page, and waits until the home dashboard has everything. */
   async signIn(phone: string, server: { readonly lastCode: string }): Promise<void> {
     await this.page.getByRole('form', { name: '登录' }).waitFor();
     await this.askForCode(phone);
@@ -68,19 +68,19 @@ export class User {
   }
 
   async checkOut(): Promise<void> {
-    // Nothing is sold before its price is known, and answers come in the order of the questions.
+    // A sale waits for its prices. Answers come in the order of the questions, so after this one the prices are there.
     await this.ask('catalog', '');
     await this.page.keyboard.press('Control+Enter');
     await this.page.keyboard.press('Control+Enter');
     await this.page.getByText('销售开单已记账并保存').waitFor();
   }
 
-  /** One key after the other. */
+  /** Presses one key after the other. */
   async press(...keys: readonly string[]): Promise<void> {
     for (const key of keys) await this.page.keyboard.press(key, key.length === 1 ? AS_A_PERSON : {});
   }
 
-  /** Types as a person does: what comes as fast as tests type otherwise is a scan. */
+  /** Types as a person does, because text that comes as fast as tests type otherwise is taken for a scan. */
   async write(text: string): Promise<void> {
     await this.page.keyboard.type(text, AS_A_PERSON);
   }
@@ -93,7 +93,7 @@ export class User {
     await this.waitForFocus(focus);
   }
 
-  /** What the field or button with the keys is called; nothing while none has them. */
+  /** The name of the focused field or button; empty while none has the focus. */
   readFocus(): Promise<string> {
     return this.page.evaluate(() => {
       const focused = document.activeElement as HTMLInputElement;
@@ -105,7 +105,7 @@ export class User {
     });
   }
 
-  /** Nobody presses a key: the application itself leads to the field or button whose name begins so. */
+  /** Waits until the application itself has moved the focus to the field or button whose name begins so. */
   async waitForFocus(name: string): Promise<void> {
     await waitFor(
       () => this.readFocus(),
@@ -113,7 +113,7 @@ export class User {
     );
   }
 
-  /** Until the server has everything that was written here. */
+  /** Waits until the server has everything that was written here. */
   async waitForSync(): Promise<void> {
     await waitFor(
       () => this.ask('assertNoPendingChanges'),
@@ -121,7 +121,7 @@ export class User {
     );
   }
 
-  /** By the Tab key alone, round and round until it is there. */
+  /** Moves the focus with the Tab key alone until it is there. */
   async reach(name: string): Promise<void> {
     const limit = Date.now() + PATIENCE_MS;
     const passed = new Set<string>();
@@ -139,7 +139,7 @@ export class User {
     await this.press('Enter');
   }
 
-  /** From now on the shop sells at retail, and customers collect so many points for a yuan. */
+  /** Sets the shop to retail mode, with this many points for each yuan. */
   async enterRetail(earnPoints: number): Promise<void> {
     const points = { earnYuan: 1, earnPoints, redeemPoints: 10, redeemYuan: 1, maxRedeemPercent: 20 };
     await this.ask('updateBusinessOptions', { kind: 'retail', value: { enabled: true } });

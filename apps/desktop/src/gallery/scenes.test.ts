@@ -32,7 +32,7 @@ describe.each([
   });
 });
 
-// A window of 2560, less its sidebar.
+// A window 2560 wide, less its sidebar.
 it('the eye can follow every line from its name to its figure in the widest window', async () => {
   const page = await screens.show('controls/parts/小件', {}, { width: 2384, height: 1440 });
   const faults: Record<string, readonly string[]> = {};
@@ -60,7 +60,7 @@ function findFarFigures(): readonly string[] {
   });
 }
 
-/** Answers with the size of what is shown, once the scene's own answers are there. Runs in the page. */
+/** Resolves with the size of the scene once its own answers are there. Runs in the page. */
 async function showAtRest(name: string): Promise<readonly number[]> {
   changeScene(name);
   await new Promise((resolve) => requestIdleCallback(resolve));

@@ -5,7 +5,7 @@ export function changeScheme(): void {
   const wanted = shown === 'dark' ? 'light' : 'dark';
   const { light, dark } = readTokens();
   style.colorScheme = wanted;
-  // Only the colours: the other tokens follow the height of the window.
+  // Only the colours change, because the other tokens follow the height of the window.
   for (const name of dark) style.setProperty(name, (wanted === 'dark' ? dark : light).getPropertyValue(name));
 }
 

@@ -15,8 +15,8 @@ process.exitCode = await openWindow({
   probeFile: join(application, 'src', 'probe', 'main.ts'),
   async connectSession(window) {
     await buildPage('gallery');
-    // The host lets only the application's own actions pass. This worker takes each for a note, and one that may not be
-    // written twice.
+    // The host lets only the application's own actions pass, so this worker stores each as a note, among them one that
+    // may not be written twice.
     window.handle('notes', async (note) => {
       const { answer } = await readCatalog(directory, scope, { name: 'voidSale', args: [note] }, {});
       return answer;

@@ -9,7 +9,7 @@ export const account: AccountBridge = new Proxy({} as AccountBridge, {
       application().request('account', String(operation), ...args),
 });
 
-/** Hears what the application tells of its own accord, until the returned function is called. */
+/** Calls the listener for each such event of the application, until the returned function is called. */
 export function onAccountEvent<Name extends keyof AccountEvents>(
   name: Name,
   listener: (payload: AccountEvents[Name]) => void,

@@ -1,8 +1,8 @@
-/** What the window offers the page: the road into the application. */
+/** The window's functions for the page, by which it reaches the application. */
 export interface DesktopBridge {
-  /** Asks the application; a failure rejects with an error of the same message. */
+  /** Asks the application. A failure rejects with an error of the same message. */
   request(channel: string, ...args: readonly unknown[]): Promise<unknown>;
-  /** Tells the application something and waits for nothing. */
+  /** Tells the application something, without an answer. */
   send(channel: string, ...args: readonly unknown[]): void;
   /** Listens to an event of the application until the returned function is called. */
   on(event: string, listener: (payload: unknown) => void): () => void;

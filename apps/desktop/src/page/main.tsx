@@ -7,7 +7,7 @@ if (!root) throw new Error('The page has no root element');
 createRoot(root).render(<AccountScreen />);
 void loadScreensAhead();
 
-// A file that is dropped where nobody takes it would be opened in place of the page.
+// Refuses files that are dropped elsewhere, because the browser would open them in place of the page.
 window.addEventListener('dragover', (event) => {
   const { dataTransfer, defaultPrevented } = event;
   if (defaultPrevented || !dataTransfer?.types.includes('Files')) return;

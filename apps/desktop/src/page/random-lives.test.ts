@@ -13,7 +13,7 @@ type Step = { readonly pause: number } & (
       readonly outcome: Outcome;
       /** The key is pressed once more, and a product is scanned, before there is an answer. */
       readonly isHasty: boolean;
-      /** Nothing else answers for a while. */
+      /** The till's other requests fail for a while. */
       readonly isDown: boolean;
     }
   | { readonly kind: 'next' | 'restart' | 'record the rest' | 'confirm' | 'reject' }
@@ -25,7 +25,7 @@ const LIVES = Number(process.env.LIVES ?? 60);
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] }));
 afterEach(() => void vi.useRealTimers());
 
-/** Only trades can wait for the server. */
+/** The steps of a life. Only trades can wait for the server. */
 function livesOf(goods: readonly string[], isTrade: boolean): fc.Arbitrary<readonly Step[]> {
   const outcomes: readonly Outcome[] = ['booked', 'refused', 'lost', 'booked, but lost', 'killed'];
   const fields: readonly TypedFields[] = [
@@ -57,7 +57,7 @@ function livesOf(goods: readonly string[], isTrade: boolean): fc.Arbitrary<reado
 
 interface End {
   readonly booked: readonly SentBill[];
-  /** Refused after the bill had left the counter. The window tells of them. */
+  /** The bills that were refused after they had left the counter. The window tells of them. */
   readonly refused: readonly SentBill[];
 }
 
@@ -148,12 +148,12 @@ it('a count is booked as it was typed last, size by size, whatever becomes of it
       if (!(await form.add(id))) return;
       const readTyped = () => form.bill.lines.find(({ productId }) => productId === id)?.qtyBySku ?? {};
       const { skus } = product(id);
-      // Whoever counts a style again corrects its first size. The others say what the books say until they are typed.
+      // Counting a style again corrects its first size. The others keep the book stock until they are typed.
       const before = readTyped();
       const counted = skus.filter((sku, place) => place === 0 || before[sku.skuBusinessId] === sku.stock);
       const counts = Object.fromEntries(counted.map(({ skuBusinessId }) => [skuBusinessId, ++pieces]));
       form.bill.edit((lines) => updateCartLineQuantities(lines, id, counts));
-      // Nothing can be typed while a count is booked.
+      // While a count is being booked, typing has no effect.
       const after = readTyped();
       for (const sku of Object.keys(counts)) typed.set(skus.length > 1 ? sku : id, after[sku] ?? 0);
     };

@@ -26,15 +26,15 @@ interface Deal {
   readonly method?: PaymentMethod;
   readonly discount?: number;
   readonly day?: string;
-  /** Money that came when the bill was booked already. */
+  /** Money that came after the bill was booked. */
   readonly later?: { readonly amount: number; readonly paymentMethod: PaymentMethod };
 }
 
 /** A form that books deals, and copies of them. */
 interface Form {
-  /** Two pieces at 100. */
+  /** Books two pieces at 100. */
   book(product: string, deal: Deal): Promise<string>;
-  /** The new bill, after the program was ended over it. */
+  /** Reopens a bill, and goes on with the new one after a restart. */
   reopen(billNo: string): Promise<{
     readonly bill: BillModel;
     settle(): { readonly reopened: ReopenedPayment | null };
@@ -44,7 +44,7 @@ interface Form {
 
 const yes = async () => true;
 
-/** The program is ended over the new bill, and started again. */
+/** Ends the program over the new bill, and starts it again. */
 function restart<Draft>(form: {
   readonly draft: Draft | null;
   readonly life: { startAfresh(): void };
@@ -168,7 +168,7 @@ function openPurchases(): Form {
   };
 }
 
-/** What the shop reads of both days, of what its partners owe and of which bills, and of its drawer and accounts. */
+/** The shop's reports of both days, the open bills of its partners, and the sums of its drawer and accounts. */
 async function readBooks(room: StockRoom): Promise<unknown> {
   const days = [lastWeek, today].map(async (day) => [
     await account.readBusinessReports({ startDay: day, endDay: day }),
@@ -190,7 +190,7 @@ async function readBooks(room: StockRoom): Promise<unknown> {
       ...room.rows(Payment).map((row) => ({ ...row, date: row.payment_date, amount: -row.amount })),
     ]),
   };
-  // In whatever order they are listed.
+  // Sorted, because the order of the lists doesn't matter.
   return JSON.parse(JSON.stringify(books), (_, value) =>
     Array.isArray(value) ? value.map((each) => JSON.stringify(each)).sort() : value,
   );
@@ -198,7 +198,7 @@ async function readBooks(room: StockRoom): Promise<unknown> {
 
 type Moved = Pick<RowOf<Receipt>, 'payment_method' | 'amount'> & { readonly date: number };
 
-/** Each row counts on its day, also one that was taken back. */
+/** Sums up the money of each day. A row that was taken back still counts on its day. */
 function sumMoney(rows: readonly Moved[]) {
   const groups = Map.groupBy(rows, ({ date, payment_method }) => `${localDayKey(date)} ${payment_method}`);
   const sums = Array.from(

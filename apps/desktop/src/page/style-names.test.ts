@@ -12,7 +12,7 @@ function classesOf(sheet: string): readonly string[] {
   return names.map((name) => name.replace(/-(\w)/g, (_, letter: string) => letter.toUpperCase()));
 }
 
-// A misspelt class is no error anywhere: the part just stands there without its looks.
+// A misspelt class is no error elsewhere: the part is just drawn without its style.
 it('components and style sheets name the same classes', () => {
   const used = new Map<string, Set<string>>();
   for (const file of globSync('{page,gallery}/**/*.tsx', { cwd: source })) {

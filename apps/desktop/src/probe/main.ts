@@ -7,7 +7,7 @@ import { generateId, Storage } from '@marwinto/object-store';
 
 /**
  * Tries the migrations on a database of an old version, in the folder where it is started. A first run with that
- * version makes the database, a second one migrates it. Each reports what it finds; whoever runs them compares.
+ * version makes the database, a second one migrates it. Each reports what it finds, for its caller to compare.
  */
 
 const FILE = 'business-migration-probe.db';

@@ -14,13 +14,13 @@ export interface LocalServerStart {
   /** The application's data directory. */
   readonly directory: string;
   readonly isEmpty: boolean;
-  /** Hears each time that the server can't start, and an empty text once it has. */
+  /** Called each time that the server can't start, and with an empty text once it has. */
   readonly onTrouble: (sentence: string) => void;
 }
 
 /**
- * Starts this machine's own business server, which ends with the application, and answers its address. While it can't
- * start, that is the one of the last time: it comes back under it.
+ * Starts this machine's own business server, which ends with the application, and resolves with its address. While it
+ * can't start, that is its last address, because it comes back there.
  */
 export function startLocalServer({ directory, isEmpty, onTrouble }: LocalServerStart): Promise<string> {
   const home = join(directory, 'local-server');
@@ -67,12 +67,12 @@ function keepAddress(file: string, address: string): void {
   try {
     writeWhole(file, address);
   } catch (error) {
-    // A full disk, for example: only a start on which the server fails would miss it.
+    // A failure, as on a full disk, only matters at a later start on which the server fails.
     recordSessionDiagnostic('local_server.address_not_stored', { error });
   }
 }
 
-/** It ends with this process, so this process mustn't wait for its end. */
+/** The server ends with this process, so its channel must not keep this process alive. */
 function letEndAlone(server: ChildProcess): void {
   server.unref();
   server.channel?.unref();

@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 
 export const FULL_LOG_BYTES = 256 * 1024;
 
-/** Notes what happened, for whoever has to find out why. */
+/** Notes an event, to find the cause of a failure later. */
 export type Log = (entry: { readonly event: string } & Readonly<Record<string, unknown>>) => void;
 
 /** Lines of JSON in a file. A full one is kept under another name until the next is full. */
@@ -16,7 +16,7 @@ export function openLog(file: string): Log {
       const line = JSON.stringify({ ts: new Date().toISOString(), ...entry });
       appendFileSync(file, `${line}\n`, { mode: 0o600 });
     } catch {
-      // The work matters more than its log.
+      // A failure of the log is ignored, because the work matters more.
     }
   };
 }

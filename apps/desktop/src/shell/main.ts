@@ -38,13 +38,13 @@ const closed = openWindow({
   probeFile: join(application, 'src', 'probe', 'main.ts'),
   connectSession: async (window) => (await session)?.connect(window),
 });
-// While the browser starts. The migration probe has no session.
+// Started beside the browser, to save time. The migration probe has no session.
 const session = options['probe-version'] === undefined ? startSession() : undefined;
 const [exitCode, started] = await Promise.all([closed, session]);
 process.exitCode = exitCode;
 await started?.close();
 
-/** Much of the application is in there. */
+/** Imported here, because much of the application comes with this module. */
 async function startSession(): Promise<StartedSession> {
   await Promise.all([buildPage('page'), buildPrograms()]);
   const program: typeof import('./session.ts') = await import(

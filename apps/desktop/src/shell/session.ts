@@ -7,7 +7,7 @@ import { keepFailures } from './diagnostics/index.ts';
 import { startLocalServer } from './local-server.ts';
 import { createPrinters, loadTickets } from './printers/index.ts';
 
-/** By then the home screen is there, which needs this process more. */
+/** The rest waits until the home screen is there, which needs this process more. */
 const REST_AFTER_MS = 5000;
 
 export interface SessionSettings {
@@ -22,14 +22,14 @@ export interface SessionSettings {
 
 export interface StartedSession {
   connect(window: DesktopHost): void;
-  /** Needed by a session that was never connected; any other ends with its window. */
+  /** Ends a session that was never connected. Any other ends with its window. */
   close(): Promise<void>;
 }
 
-/** Begins what needs no window, while the browser starts. */
+/** Begins the work that needs no window, while the browser starts. */
 export function startSession({ server, isEmpty, ...settings }: SessionSettings): StartedSession {
   keepFailures(settings.directory);
-  // Two first starts at once would each make a device of their own: only one of them gets a window.
+  // Of two first starts at once each would make its own device id, and only one gets a window.
   const isFirst = !existsSync(join(settings.directory, 'device-id'));
   const parts = isFirst ? undefined : openLocalParts(settings);
   return {
@@ -40,7 +40,7 @@ export function startSession({ server, isEmpty, ...settings }: SessionSettings):
       const serverAddress = Promise.resolve(server ?? startLocalServer({ directory, isEmpty, onTrouble }));
       void serverAddress.then((address) => window.showPicturesOf(address));
       connectSession(window, { ...settings, serverAddress, createPrinters }, parts);
-      // An update may replace the program's files before the first ticket. Why it can't be loaded is told to that one.
+      // Loaded early, because an update may replace the files before the first ticket, which then reports it.
       setTimeout(() => void loadTickets().catch(() => undefined), REST_AFTER_MS).unref();
     },
     close: async () => await (await parts)?.readCatalog.close(),

@@ -1,4 +1,4 @@
-/** What the work has come to, or 'late'. It goes on, and nobody hears of a later failure. */
+/** Resolves with the result of the work, or with 'late'. Late work goes on, and its failure is ignored. */
 export async function settledWithin<Value>(
   work: Promise<Value>,
   milliseconds: number,

@@ -49,7 +49,7 @@ import {
 } from './storage.ts';
 import { TenantUnits } from './tenant-settings.ts';
 
-/** The shell then starts an empty catalog. */
+/** The error code on which the shell starts an empty catalog. */
 const CURSOR_EXPIRED = 'CATALOG_CURSOR_EXPIRED';
 
 type Recovery = Awaited<ReturnType<typeof recoverRetailPendingWithAttempts>>;
@@ -110,12 +110,12 @@ class DesktopCatalogSession implements CatalogSession {
   private readonly units: TenantUnits;
   private readonly serverTime: ServerTime;
   private readonly handlers: Omit<CatalogHandlers, 'recoverRetailPending'>;
-  /** Since the start of this process: no open bill is older. */
+  /** The ids of merged goods and partners since the start of this process. No open bill is older. */
   private mergedIds: Readonly<Record<string, string>> | undefined;
   private isFresh = false;
   private isWarm = false;
   private isClosed = false;
-  /** A program that was killed may have missed what the server had just booked for it. */
+  /** True at the start, because a killed program may have missed rows that the server had just written for it. */
   private mayLackServerRows = true;
 
   constructor({ tenantId, database, runtime, units, serverTime }: SessionParts) {
@@ -124,7 +124,7 @@ class DesktopCatalogSession implements CatalogSession {
     this.runtime = runtime;
     this.units = units;
     this.serverTime = serverTime;
-    // What waits here may be refused: only the pull counts.
+    // Only a pull brings the server's rows for certain: rows that wait here may still be refused.
     runtime.syncManager.registerHandler('serverRows', {
       onDidPullChanges: () => {
         this.mayLackServerRows = false;
@@ -142,7 +142,7 @@ class DesktopCatalogSession implements CatalogSession {
     };
     this.handlers = {
       ...createHandlers(deps),
-      // The work is done before anybody is asked, and what it has changed is told after it.
+      // These actions only synchronise, which is done before. The till's state follows in the answer.
       sync: () => undefined,
       upload: () => undefined,
       handIn: () => runtime.syncManager.handIn(),
@@ -160,7 +160,7 @@ class DesktopCatalogSession implements CatalogSession {
     });
   }
 
-  /** Everything that the action does sees the context of its start, also if it completes the first synchronisation. */
+  /** Runs an action in the context of its start, even if the action itself completes the first synchronisation. */
   run(given: CatalogScope, action: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer> {
     const scope = structuredClone(given);
     const { tenantId, userId, shopId, permissions } = scope;
@@ -176,14 +176,14 @@ class DesktopCatalogSession implements CatalogSession {
       try {
         return await this.answer(scope, action, giveWay);
       } catch (error) {
-        // The trades that wait for an answer are known to this catalog alone, which is about to be left behind.
+        // Only this catalog knows the trades that wait for an answer, and it is about to be replaced.
         if (error instanceof Error && error.message === CURSOR_EXPIRED) await this.settlePendingTrades(scope);
         throw error;
       }
     });
   }
 
-  /** What the page will ask for first. Nothing in it asks the server: nobody would pass the request on yet. */
+  /** Reads what the page will ask for first. Nothing here may ask the server, because nobody passes requests on yet. */
   async readAhead(scope: CatalogScope): Promise<void> {
     if (!this.isFilled()) return;
     const { today } = await this.readTill(scope);
@@ -202,7 +202,7 @@ class DesktopCatalogSession implements CatalogSession {
     giveWay?: GiveWay,
   ): Promise<RunAnswer> {
     if (scope.tenantId !== this.tenantId) throw new Error('会话租户不匹配');
-    // Asked while leaving the shop: an empty catalog has nothing to keep anybody for.
+    // These two are asked for on leaving the shop, which an empty catalog must not prevent.
     if (name !== 'assertNoPendingChanges' && name !== 'handIn')
       await this.prepareAuthorizedSession(scope, name, giveWay);
     if (name === 'recoverRetailPending') {
@@ -215,7 +215,7 @@ class DesktopCatalogSession implements CatalogSession {
     const work = Promise.resolve(handle(scope, ...args));
     const answer = await (letsCounterPass && giveWay ? giveWay(work, 'counter') : work);
     if (!writes) {
-      // The home screen asks for the till first, and waits for one more answer.
+      // The home screen asks for the till first, and waits for one more answer before the warm-up may begin.
       if (name !== 'readTill') this.warmUp();
       return { answer };
     }
@@ -223,13 +223,13 @@ class DesktopCatalogSession implements CatalogSession {
     return await this.tellTill(scope, answer, recovery);
   }
 
-  /** What was written stands, whether or not the till can be read again. */
+  /** Adds the state of the till to an answer. If that can't be read, the answer still stands: its rows are written. */
   private async tellTill(scope: CatalogScope, answer: unknown, recovery?: Recovery): Promise<RunAnswer> {
     const till = await this.readTill(scope, recovery).catch(() => undefined);
     return { answer, ...(till && { till }) };
   }
 
-  /** Learns what the shell knows of the tenant, and synchronises where the action asks for it. */
+  /** Takes over what the shell knows of the tenant, and synchronises where the action asks for it. */
   private async prepareAuthorizedSession(
     scope: CatalogScope,
     name: ActionName,
@@ -245,7 +245,7 @@ class DesktopCatalogSession implements CatalogSession {
       await this.synchronise('post_login');
     } else if (name === 'sync' || name === 'upload') {
       await this.synchronise(name === 'upload' ? 'manual' : 'peer_write', giveWay);
-      // What is read then takes a moment too.
+      // Reading the till takes a moment too, so waiting runs of the counter may pass once more.
       await giveWay?.(setImmediate());
     }
   }
@@ -268,7 +268,7 @@ class DesktopCatalogSession implements CatalogSession {
     const isPending = createIsRetailPendingForBill(onlineTrade, scope);
     const trades: Parameters<typeof recoverRetailPendingWithAttempts>[1] = {
       listPending: (cashier) => onlineTrade.listPending(cashier),
-      // The server may not answer at all.
+      // The server may not answer at all, so the counter may pass.
       recoverAll: (cashier) => {
         const recovery = onlineTrade.recoverAll(cashier);
         return giveWay ? giveWay(recovery, 'counter') : recovery;
@@ -281,7 +281,7 @@ class DesktopCatalogSession implements CatalogSession {
     return recovery;
   }
 
-  /** The customer may have left with his goods by now, and no form knows of them any more. */
+  /** Adds notices about refused trades: the customer may have left with the goods, and no form shows them any more. */
   private tellRefused(scope: CatalogScope, { rejected, needsReview = [] }: RetailRecovery): void {
     const { tenantId, shopId } = scope;
     const refused = rejected.map((trade) => ({ ...trade, message: this.describeRefusal(scope, trade) }));
@@ -302,7 +302,7 @@ class DesktopCatalogSession implements CatalogSession {
 
   private readonly syncAfterOnlineWrite = async (): Promise<void> => {
     this.mayLackServerRows = true;
-    // What the server has written comes with the next synchronisation at the latest.
+    // If this fails, the next synchronisation brings what the server has written.
     await this.runtime.syncManager.sync({ reason: 'post_write' }).catch(() => undefined);
   };
 
@@ -336,7 +336,7 @@ class DesktopCatalogSession implements CatalogSession {
     return Boolean(getLastPulledAt(this.database));
   }
 
-  /** Once the first page is on its way: the first search and the first sale then find everything ready. */
+  /** Prepares the first search and the first sale, once the first page has its answers. */
   private warmUp(): void {
     if (this.isWarm) return;
     this.isWarm = true;
@@ -344,7 +344,7 @@ class DesktopCatalogSession implements CatalogSession {
       await setImmediate();
       if (this.isClosed) throw new Error('The catalog has been closed');
     };
-    // Both prepare for themselves what is missing.
+    // A search or a report that comes earlier prepares its part itself, so a failure here loses nothing.
     pause()
       .then(() => prepareProductSearch(this.database, this.tenantId, pause))
       .then(() => prepareStockCosts(this.database, this.tenantId, pause))

@@ -21,7 +21,7 @@ import { createWorkerTransport, ServerRequests } from './transport.ts';
 
 /** The open catalog of one tenant. */
 export interface CatalogSession {
-  /** `giveWay` comes with a synchronisation that nobody waits for, and with what lets the counter pass. */
+  /** `giveWay` is given for synchronisations in the background, and for actions that let the counter pass. */
   run(scope: CatalogScope, action: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer>;
   /** Reads what the first run will ask for, without the server. */
   readAhead?(scope: CatalogScope): Promise<void>;
@@ -60,7 +60,7 @@ class CatalogWorker {
   private session: CatalogSession | null = null;
   private sessionTenantId: string | null = null;
   private queue: Promise<void> = Promise.resolve();
-  /** Runs that were let pass. */
+  /** The runs that were let pass. */
   private beside: Promise<unknown> = Promise.resolve();
 
   constructor(openSession: OpenSession, port: ParentPort) {
@@ -79,7 +79,7 @@ class CatalogWorker {
   receive(message: unknown): void {
     if (typeof message !== 'object' || message === null) return;
     if ('rpcId' in message && typeof message.rpcId === 'number') {
-      // Never queued: the run at work is the one that waits for it.
+      // Never queued, because the run at work waits for it.
       this.requests.settle(message as TransportReply);
       return;
     }
@@ -103,7 +103,7 @@ class CatalogWorker {
       const session = await this.sessionOf(scope.tenantId);
       const action = { name, args: presentArguments(args) };
       const canGiveWay = name === 'sync' || actionRow(name)?.letsCounterPass;
-      // Who passes somebody else lets nobody pass in turn.
+      // A run that was let pass lets no other one pass.
       const giveWay = canGiveWay && !this.isGivingWay ? this.giveWayFor(runId) : undefined;
       const answer = await this.runIds.run(runId, () => session.run(scope, action, giveWay));
       this.port.postMessage({ kind: 'complete', runId, ...answer });
@@ -121,7 +121,7 @@ class CatalogWorker {
         return await work;
       } finally {
         await this.requests.send({ kind: 'goOn' });
-        // The shell doesn't wait for one that began in a worker before this one.
+        // The shell doesn't wait for a run that began here before this one.
         await this.beside;
         this.isGivingWay = false;
       }
@@ -133,7 +133,7 @@ class CatalogWorker {
       const session = await this.sessionOf(scope.tenantId);
       await session.readAhead?.(scope);
     } catch {
-      // What is wrong is told to the first run.
+      // The first run meets the same fault and reports it.
     }
   }
 
@@ -149,7 +149,7 @@ class CatalogWorker {
     const session = this.session;
     this.session = null;
     this.sessionTenantId = null;
-    // A session that can't end well must not keep the next one from opening, nor the process from ending.
+    // A session that fails to close must not keep the next one from opening, nor the process from ending.
     await session?.close().catch(() => undefined);
     closeAllSqliteBridges();
   }
@@ -161,7 +161,7 @@ class CatalogWorker {
   }
 }
 
-/** Also closes what a session has left open that failed half-way. */
+/** Closes all databases, also those of a session that failed while it was opened. */
 export function closeAllSqliteBridges(): void {
   for (const storage of openStorages()) {
     try {
@@ -183,7 +183,7 @@ const DAMAGED = '本机数据文件损坏，这里的内容暂时读不出来，
 function failureOf(error: unknown): FailedRun {
   if (typeof error !== 'object' || error === null) return { message: String(error) };
   const { status, code, category, migrationDiagnostic }: FailedRun = error;
-  // The server may have said the same of its own file.
+  // An error with a status comes from the server, whose own file may be damaged.
   if (status === undefined && isDamage(error)) return { message: DAMAGED, code: CATALOG_DAMAGED };
   const ofStore = STORE_FAILURES.get(sqliteErrorName(error));
   if (ofStore) return { message: ofStore };

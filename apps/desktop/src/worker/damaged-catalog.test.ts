@@ -26,7 +26,7 @@ type Run = <Name extends ActionName>(
 
 const home = mkdtempSync(join(tmpdir(), 'damaged-'));
 const [business, till] = [join(home, 'business'), join(home, 'till')];
-/** As a power cut leaves a till that has sold without its server, and as its own end does. */
+/** The files of a till that has sold without its server, after a power cut and after an orderly end. */
 const [cutOff, closed] = [join(home, 'cut-off'), join(home, 'closed')];
 let owner: Till;
 let sold: readonly string[];
@@ -40,7 +40,7 @@ beforeAll(async () => {
   const customer = desk.customer('王芳', '13900000001');
   const { goods, changes } = desk.product('A1');
   await owner.push({ ...created({ customers: [customer] }), ...changes });
-  // Enough for each table to have pages of its own.
+  // Enough sales for each table to have pages of its own.
   await owner.push(changesOf(...Array.from({ length: 300 }, () => desk.sell(customer, goods))));
 
   const run = await openTill({ pull: (request) => owner.sync.pull(request) });
@@ -88,7 +88,7 @@ async function closeTill(): Promise<void> {
   await session?.close();
   session = undefined;
   closeAllSqliteBridges();
-  // Windows removes no folder that somebody works in.
+  // Windows can't remove a folder that a process works in.
   process.chdir(home);
 }
 
@@ -118,7 +118,7 @@ function writeTwice(file: string, table: string): void {
   writeFileSync(file, bytes);
 }
 
-/** The file then says of the table what nobody can read. */
+/** Makes the table's own definition unreadable. */
 function breakSqlOf(file: string, table: string): void {
   const bytes = readFileSync(file);
   bytes.write('"', bytes.indexOf('_status', bytes.indexOf(`CREATE TABLE "${table}"`)));
@@ -146,7 +146,7 @@ async function renew(): Promise<Run> {
   return await openTill();
 }
 
-/** The numbers of the server's sales. None has lost a line. */
+/** The numbers of the server's sales, after a check that none has lost a line. */
 async function readSales(): Promise<readonly string[]> {
   const { rows } = await owner.pull();
   const lines = Map.groupBy(rows.sales_order_details ?? [], ({ billNo }) => billNo);
@@ -156,7 +156,7 @@ async function readSales(): Promise<readonly string[]> {
   });
 }
 
-/** How much of the sales is saved. Those of which nothing is left can't even be named. */
+/** How many of the sales are saved. One of which nothing is left can't even be named. */
 type Saved = 'all' | 'all or named' | 'some';
 
 it.each<[string, Saved, string, (file: string) => void]>([
@@ -184,7 +184,7 @@ it.each<[string, Saved, string, (file: string) => void]>([
   if (saved === 'all') expect(sent).toEqual(sold);
   if (saved === 'all or named') expect([...sent, ...named].toSorted()).toEqual(sold.toSorted());
 
-  // The next start goes on with what is there.
+  // The next start goes on with what was saved.
   expect(await (await openTill({}))('readTill')).toMatchObject({ syncNotices });
 });
 
@@ -197,7 +197,7 @@ it('a till whose next file is damaged too, before the server had anything, sends
   await (await renew())('readTill');
   expect(await readSales()).toEqual(expect.arrayContaining([...sold]));
 
-  // The server has it now: what has been changed since stays.
+  // The server has the sales now. They aren't saved from the older file again, so later changes stay.
   await closeTill();
   destroy();
   const { syncNotices } = await (await renew())('readTill');

@@ -5,26 +5,26 @@ import type { CatalogAction, CatalogScope, FirstSyncProgress, TillState } from '
 
 export type { CatalogAction, CatalogScope };
 
-/** The name of a catalog's folder, beside those that it has replaced. */
+/** Matches the name of a catalog's folder. Replaced catalogs lie beside it. */
 export const GENERATION_NAME = /^(initial|[a-f0-9-]{36})$/;
-/** In the folder of a catalog that has replaced another one: the name of the other's folder, beside this one. */
+/** A file in the folder of a catalog that has replaced another one. It holds the name of the other's folder. */
 export const PREVIOUS_GENERATION_FILE = 'previous-generation';
 /**
- * The same where the other catalog can no longer be read as a database, and with those that it had replaced for the same
- * reason, a line each. What waits in them is still to be saved.
+ * The same for catalogs that could no longer be read as a database, a name on each line. What waits in them for the
+ * server is still to be saved.
  */
 export const DAMAGED_GENERATION_FILE = 'damaged-generation';
-/** Becomes of that file once it is saved, until the server has it: this catalog may be damaged too. */
+/** The damaged-generation file gets this name once saved, until the server has it: this catalog may be damaged too. */
 export const SAVED_GENERATION_FILE = 'saved-generation';
-/** In the folder of a damaged catalog. Nothing of it is ever removed. */
+/** Marks the folder of a damaged catalog, which is never removed. */
 export const KEPT_FILE = 'damaged';
 
-/** The code of a run that has met a damaged file. */
+/** The error code of a run that has met a damaged file. */
 export const CATALOG_DAMAGED = 'CATALOG_DAMAGED';
 
-/** The argument of a worker that only reads, beside the one that writes. */
+/** The argument that starts a worker which only reads, beside the one that writes. */
 export const LONG_READS = 'long-reads';
-/** The code with which it leaves a run to the other one. */
+/** The error code with which the reading worker leaves a run to the writing one. */
 export const LEFT_TO_THE_TILL = 'LEFT_TO_THE_TILL';
 
 export interface RunMessage {
@@ -34,7 +34,7 @@ export interface RunMessage {
   readonly action: CatalogAction;
 }
 
-/** Nobody waits for an answer. */
+/** Asks the worker to read ahead. It has no answer. */
 export interface ReadAheadMessage {
   readonly kind: 'readAhead';
   readonly scope: CatalogScope;
@@ -47,7 +47,7 @@ export interface ShutdownMessage {
 
 export interface RunAnswer {
   readonly answer?: unknown;
-  /** How the till stands after a write. */
+  /** The state of the till after a write. */
   readonly till?: TillState;
 }
 
@@ -55,7 +55,7 @@ export interface FailedRun extends TransportFailure {
   readonly migrationDiagnostic?: unknown;
 }
 
-/** The run waits for something: until its request to go on is answered, the shell may send others. */
+/** Tells that the run waits for something. Until its request to go on is answered, the shell may send other runs. */
 export interface GiveWayMessage {
   readonly kind: 'giveWay';
   readonly runId: number;
@@ -74,7 +74,7 @@ export interface ProgressMessage {
   readonly progress: FirstSyncProgress;
 }
 
-/** Something went wrong, told without data of the shop. */
+/** Reports a failure, without data of the shop. */
 export interface DiagnosticMessage {
   readonly kind: 'diagnostic';
   readonly event: string;
@@ -92,7 +92,7 @@ export type WorkerMessage =
 export const TRANSPORT_METHODS = ['pull', 'push', 'v2Command', 'conflictArchive'] as const;
 export type TransportMethod = (typeof TRANSPORT_METHODS)[number];
 
-/** Work that the worker can't do without the network. */
+/** The work that the shell does for the worker, which has no network. */
 export type ServerWork =
   | { readonly kind: 'pull'; readonly payload: Parameters<SyncTransport['pull']>[0] }
   | { readonly kind: 'push'; readonly payload: Parameters<SyncTransport['push']>[0] }
@@ -114,7 +114,7 @@ export type TransportReply =
 export interface TransportFailure {
   readonly status?: number | undefined;
   readonly code?: string | undefined;
-  /** Tells a refusal of the business from a server in trouble, whatever the status. */
+  /** Tells a refusal by the business rules from a server in trouble, whatever the status. */
   readonly category?: string | undefined;
   readonly message?: string | undefined;
 }
@@ -127,9 +127,9 @@ export interface CommandOptions {
   readonly idempotencyKey?: string | undefined;
 }
 
-/** The road to the server, in the worker by way of the shell. */
+/** The requests to the server. In the worker they go by way of the shell. */
 export interface SyncTransport extends Required<SyncRoad> {
   v2Command(name: CommandName, input: unknown, options?: CommandOptions): Promise<unknown>;
-  /** Nothing is sent: the user hears of it. */
+  /** Tells the user how far the first synchronisation is. It sends nothing to the server. */
   readonly tellProgress?: (progress: FirstSyncProgress) => void;
 }

@@ -31,7 +31,7 @@ afterEach(async () => {
 
 const openReader = () => openReadingSession({} as SyncTransport, 't');
 
-/** What the first worker has made, and a second one beside it. */
+/** Opens the catalog of the first worker, and a second one that reads beside it. */
 async function openBoth() {
   const { adapter } = await openCatalogAdapterWithMeta();
   const reader = await openReader();

@@ -19,11 +19,11 @@ import { LEFT_TO_THE_TILL, type RunAnswer, type SyncTransport } from './messages
 import { openCatalogForReading } from './storage.ts';
 import { TenantUnits } from './tenant-settings.ts';
 
-/** What the first worker has still to do is mostly done within a moment. */
+/** How long a read waits for the writing worker, which mostly has its work at the start done within a moment. */
 const PATIENCE_MS = 2000;
 const PAUSE_MS = 50;
 
-/** Only the worker that writes can answer: it fills the file, migrates it and adds up the stock. */
+/** Thrown where only the worker that writes can answer: it fills the file, migrates it and adds up the stock. */
 class LeftToTheTillError extends Error {
   override readonly name = 'LeftToTheTillError';
   readonly code = LEFT_TO_THE_TILL;
@@ -82,7 +82,7 @@ class ReadingSession implements CatalogSession {
     this.storage.close();
   }
 
-  /** Those of the last run may have changed since. */
+  /** Takes over the settings before each run, because they may have changed since the last one. */
   private learnSettings(scope: CatalogScope): void {
     this.units.learn(scope);
     hydrateRetailSettlementFromDatabase(this.database, this.tenantId);

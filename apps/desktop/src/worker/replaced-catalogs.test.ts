@@ -19,7 +19,7 @@ it('removes the catalogs that this one has replaced, unless they have something 
     process.chdir(join(home, name));
     const { adapter } = await openCatalogAdapterWithMeta();
     if (name === unsent) adapter.run(`insert into sales_orders (id, _status) values ('s', 'created')`);
-    // What never leaves the computer doesn't wait.
+    // Rows that never leave the computer don't count as waiting.
     if (name === 'initial') adapter.run(`insert into ai_conversations (id, _status) values ('c', 'created')`);
     adapter.close();
   }
@@ -29,7 +29,7 @@ it('removes the catalogs that this one has replaced, unless they have something 
   mkdirSync(halfRemoved);
   writeFileSync(join(halfRemoved, 'catalog.db.v24.bak'), '');
 
-  // What the last one had to tell isn't taken over yet.
+  // The notices of the last catalog aren't taken over yet.
   writeFileSync(PREVIOUS_GENERATION_FILE, 'initial');
   removeReplacedCatalogs();
   expect(readdirSync(home)).toHaveLength(7);

@@ -20,7 +20,7 @@ import {
 } from './messages.ts';
 import { desktopSchema, FILE } from './storage.ts';
 
-/** Takes over what only the damaged files have that this catalog replaces. They stay as they are. */
+/** Saves what only the damaged files have that this catalog replaces. They stay as they are. */
 export function saveFromDamaged(database: Database, tenantId: string): void {
   if (!existsSync(DAMAGED_GENERATION_FILE)) return;
   try {
@@ -39,12 +39,12 @@ export function saveFromDamaged(database: Database, tenantId: string): void {
     takeOverWaitingRows(database, salvaged, { tenantId, id: damaged });
     replaceFile(DAMAGED_GENERATION_FILE, SAVED_GENERATION_FILE);
   } catch (error) {
-    // The till opens all the same, and the next start tries again.
+    // After a failure the till opens all the same, and the next start tries again.
     recordSessionDiagnostic('catalog.salvage_failed', { error });
   }
 }
 
-/** Each row once, as the last file has it. A page may also be there twice in one. */
+/** Joins the rows of the files, each as the last file has it. A damaged file may also hold a row twice. */
 function joinSalvaged(files: readonly SalvagedFile[]): SalvagedFile {
   const waiting = desktopSchema.tables.map(({ name }) => {
     const rows = files.flatMap((file) => file.waiting.get(name) ?? []);
@@ -53,12 +53,12 @@ function joinSalvaged(files: readonly SalvagedFile[]): SalvagedFile {
   return { waiting: new Map(waiting), local: new Map(files.flatMap(({ local }) => [...local])) };
 }
 
-/** Once the server has what was saved. */
+/** Called once the server has what was saved from damaged files. */
 export function forgetDamaged(): void {
   rmSync(SAVED_GENERATION_FILE, { force: true });
 }
 
-/** Once this catalog is filled. One that has something of its own stays, and so does a damaged one. */
+/** Removes replaced catalogs once this one is filled. Those with unsent rows stay, and so do damaged ones. */
 export function removeReplacedCatalogs(): void {
   const current = basename(process.cwd());
   const isUnfinished = existsSync(PREVIOUS_GENERATION_FILE) || existsSync(DAMAGED_GENERATION_FILE);
@@ -73,10 +73,10 @@ function removeIfReplaced(folder: string): void {
     const file = join(folder, FILE);
     if (existsSync(join(folder, KEPT_FILE)) || (existsSync(file) && hasWaitingRows(file, isPushedTable)))
       return;
-    // First of all: what is left of a removal that was cut off is then known as such.
+    // The database goes first, so that a removal that was cut off can be finished later.
     rmSync(file, { force: true });
     rmSync(folder, { recursive: true });
   } catch {
-    // It only takes up room, and the next start tries again.
+    // The folder only takes up room, and the next start tries again.
   }
 }

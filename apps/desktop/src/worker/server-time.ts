@@ -5,13 +5,13 @@ import type { SyncTransport } from './messages.ts';
 const KEY = 'sync.server-time';
 
 /**
- * What the server's clock said at the last synchronisation. The place where the next pull begins doesn't tell: it never goes
- * back, so it stays ahead for as long as that clock has once been.
+ * Keeps the time of the server's clock at the last synchronisation. The place where the next pull begins doesn't tell
+ * it, because that never goes back, even if the clock was once ahead.
  */
 export class ServerTime {
   private latest: number | undefined;
 
-  /** The same road to the server, on which this one learns the time. */
+  /** Passes all requests on, and learns the server's time from each pull. */
   listenOn(transport: SyncTransport): SyncRoad {
     return {
       push: (...request) => transport.push(...request),

@@ -112,7 +112,7 @@ describe('opening the catalog', () => {
     writeFileSync(marker, 'old');
     await expectTold('销售单 SO-1');
     expect(existsSync(marker)).toBe(false);
-    // The program may have ended before the marker was gone.
+    // The program may have ended before it removed the marker.
     writeFileSync(marker, 'old');
     await expectTold('销售单 SO-1');
   });

@@ -39,7 +39,7 @@ export const desktopSchema: Schema = {
   ...sharedSchema,
   version: sharedSchema.version + 1,
   extraSql: (statements, kind) => {
-    // Before the shared schema's own end, where every index gets its statistics.
+    // Goes before the shared schema's own end, where every index gets its statistics.
     const own = kind === 'setup' ? statements + CASHIER_RECEIPTS_INDEX_SQL : statements;
     return sharedSchema.extraSql?.(own, kind) ?? own;
   },
@@ -52,7 +52,7 @@ export const desktopMigrations: readonly Migration[] = [
   { toVersion: FIRST_DESKTOP_MIGRATION, actions: [sql(CASHIER_RECEIPTS_INDEX_SQL)] },
 ];
 
-/** The number under which the server knows a version of the desktop's file. */
+/** The server's number for a version of the desktop's file. */
 export function mapLocalSchemaVersionToProtocol(version: number): number {
   return version >= FIRST_DESKTOP_MIGRATION ? version - 1 : version;
 }
@@ -114,14 +114,14 @@ export async function openCatalogAdapterWithMeta(): Promise<OpenedCatalog> {
   }
 }
 
-/** Fails while the file has still to be made or migrated. */
+/** Throws while the file has still to be made or migrated. */
 export function openCatalogForReading(): Storage {
   return new Storage({ file: FILE, schema: desktopSchema, isReadOnly: true });
 }
 
 /**
- * The last sales may be in the log. SQLite would take an emptied file for a new one and remove it, and would write over
- * what stands in it behind a fault.
+ * Throws for an emptied file and a damaged log, which may hold the last sales: SQLite would take an emptied file for a
+ * new one and remove the log, or write over what follows the damage.
  */
 function assertWhole(): void {
   const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size;
@@ -132,7 +132,7 @@ function assertWhole(): void {
   if (hasLostCommits(FILE)) throw new DamagedFileError('The log of the catalog is damaged');
 }
 
-/** The file appears with all its tables: one that a killed program had half made would pass for a damaged one. */
+/** Makes the file under another name, because a half-made one would pass for a damaged one after a crash. */
 function createFile(): void {
   const unfinished = `${FILE}.new`;
   for (const suffix of ['', '-journal', '-wal', '-shm']) rmSync(unfinished + suffix, { force: true });
@@ -140,7 +140,7 @@ function createFile(): void {
   replaceFile(unfinished, FILE);
 }
 
-/** An older program that ended while it made the file has left one without any. */
+/** False for a file that an older program had only begun to make. */
 function hasTables(): boolean {
   using file = new DatabaseSync(FILE, { readOnly: true });
   return file.prepare('select 1 from sqlite_master').get() !== undefined;
@@ -149,15 +149,15 @@ function hasTables(): boolean {
 function openFile(): Storage {
   const storage = new Storage({ file: FILE, schema: desktopSchema, migrations: desktopMigrations });
   try {
-    // A file of the same version may be older than one of them, which an older program doesn't mind.
+    // An older program doesn't mind these indexes, so a file of the same version may lack one.
     storage.execute(...CANCELLATION_INDEX_CREATE_SQL);
   } catch {
-    // Without it some reads are slower. On a full disk that is no reason to keep the till closed.
+    // Without the index some reads are slower. On a full disk that is no reason to keep the till closed.
   }
   return storage;
 }
 
-/** What the user hasn't seen yet, and what was sold already, doesn't go with the catalog that the server no longer knew. */
+/** Copies notices, attempts and waiting bills from the replaced catalog: the user still needs them. */
 export function takeOverLocalEntries(storage: Storage, readPrevious: ReadLocalEntries): void {
   takeOverCommandAttempts({ storage }, readPrevious);
   takeOverSyncNotices({ storage }, readPrevious);
@@ -173,7 +173,7 @@ function takeOverPrevious(storage: Storage): Storage {
     takeOverLocalEntries(storage, readPrevious);
     rmSync(PREVIOUS_GENERATION_FILE);
   } catch {
-    // None of it is a reason to keep the till closed. The next start tries again.
+    // A failure is no reason to keep the till closed. The next start tries again.
   }
   return storage;
 }

@@ -1,7 +1,7 @@
 import type { CatalogScope } from '@marwinto/shared/bridge';
 import { DEFAULT_BASE_UNIT, type MeasureDimension } from '@marwinto/shared/units';
 
-/** What the shell has last said of each tenant's units. A scope that says nothing of them changes nothing. */
+/** Keeps what the shell last said of each tenant's units. A scope without units changes nothing. */
 export class TenantUnits {
   private readonly dimensions = new Map<string, readonly MeasureDimension[]>();
   private readonly baseUnits = new Map<string, string>();

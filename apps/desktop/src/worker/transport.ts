@@ -8,7 +8,7 @@ interface Waiting {
 
 type Request = ServerWork | Pick<GoOnRequest, 'kind'>;
 
-/** The requests to the server that the shell performs for this process, and who waits for them. */
+/** Requests to the server that the shell performs for this process, with the promises that wait for them. */
 export class ServerRequests {
   private readonly post: (request: Request & { readonly rpcId: number }) => void;
   private readonly pending = new Map<number, Waiting>();
@@ -18,7 +18,7 @@ export class ServerRequests {
     this.post = post;
   }
 
-  /** The shell has checked the answer against the server's contract. */
+  /** The answer needs no check, because the shell has checked it against the server's contract. */
   send<Answer>(request: Request): Promise<Answer> {
     const rpcId = this.nextId++;
     return new Promise((resolve, reject) => {
@@ -27,7 +27,7 @@ export class ServerRequests {
     });
   }
 
-  /** A reply that nobody waits for any more is dropped. */
+  /** Settles a request. A reply to one that was given up is dropped. */
   settle(reply: TransportReply): void {
     const waiting = this.pending.get(reply.rpcId);
     this.pending.delete(reply.rpcId);
@@ -46,7 +46,7 @@ export class ServerRequests {
   }
 }
 
-/** Signals stay behind: a request that has been sent is cancelled by the shell alone. */
+/** Signals aren't passed on, because only the shell can cancel a request that has been sent. */
 export function createWorkerTransport(requests: ServerRequests): SyncTransport {
   return {
     pull: (payload) => requests.send({ kind: 'pull', payload }),

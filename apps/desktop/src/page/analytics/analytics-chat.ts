@@ -27,13 +27,13 @@ export interface AnalyticsState {
 
 type Turn = NonNullable<AnalyticsMessageInput['turn']>;
 
-/** One option of a card that asks. */
+/** One option of a card that asks the user to choose. */
 export interface DecisionItem {
   readonly id: string;
   readonly label: string;
 }
 
-/** The server takes a hundred messages of so many characters. */
+/** The server takes up to a hundred messages, and no longer ones than MAX_ANSWER. */
 const MAX_HISTORY = 98;
 const MAX_ANSWER = 20_000;
 
@@ -49,7 +49,7 @@ export class AnalyticsChat {
   private session = 0;
   private isLoading = false;
 
-  /** Nothing can be asked before the conversation is there, and while an answer comes. */
+  /** True until the conversation is loaded, and while an answer comes. Nothing can be asked then. */
   get isBusy(): boolean {
     const { conversationId, phase } = this.store.get().chat;
     return !conversationId || phase === 'streaming';
@@ -79,7 +79,7 @@ export class AnalyticsChat {
     this.store.set({ question });
   }
 
-  /** Takes a piece of the answer, as soon as it arrives. */
+  /** Takes a piece of the answer when it arrives. */
   readonly hear = ({ conversationId, event }: AnalyticsEvent): void => {
     if (conversationId !== this.store.get().chat.conversationId) return;
     const sessionId = this.session;
@@ -90,7 +90,7 @@ export class AnalyticsChat {
 
   async ask(): Promise<void> {
     const text = this.store.get().question.trim();
-    // What wasn't answered stays in the field.
+    // A question that got no answer stays in the field.
     if (await this.send({ type: 'user_text_turn', text }, text)) this.store.set({ question: '' });
   }
 
@@ -151,7 +151,7 @@ export class AnalyticsChat {
   }
 }
 
-/** One long answer must not keep all later questions from being asked. */
+/** Cuts long answers off, because one that is too long would have all later questions refused. */
 function shorten(entry: AnalyticsRequestHistoryEntry): AnalyticsRequestHistoryEntry {
   return entry.role === 'assistant' ? { ...entry, content: entry.content.slice(0, MAX_ANSWER) } : entry;
 }

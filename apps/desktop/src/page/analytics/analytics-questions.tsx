@@ -24,7 +24,7 @@ import { CardValues } from './card-values.tsx';
 import styles from './talk.module.css';
 
 const MAX_QUESTION = 2000;
-/** Whoever has scrolled further away is reading. */
+/** The list follows a new answer only when it is scrolled this near to its end. Further up the user is reading. */
 const NEAR = 80;
 
 export interface AnalyticsQuestionsProps {
@@ -44,7 +44,7 @@ export function AnalyticsQuestions({ ref, initiallyOpen = false }: AnalyticsQues
   useEffect(() => {
     if (isOpened) void chat.load();
   }, [chat, isOpened]);
-  // The field was off while the answer came. Whoever has begun to type elsewhere goes on there.
+  // Focuses the field again after an answer, unless the user has begun to type elsewhere.
   useEffect(() => {
     if (!isBusy && !document.activeElement?.matches('input:enabled, textarea, select'))
       field.current?.focus();
@@ -123,7 +123,7 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   const answerId = stream?.messageId;
   const active = chat.isBusy ? undefined : selectActiveBlockingCard(beforeFailures(state));
 
-  // Whoever asks wants to see the answer, wherever he has read before.
+  // A new question scrolls to its answer, wherever the user was reading before.
   useLayoutEffect(() => {
     if (answerId) isFollowed.current = true;
   }, [answerId]);
@@ -183,14 +183,14 @@ function Talk({ chat }: { readonly chat: AnalyticsChat }) {
   );
 }
 
-/** Where the end is in sight, but no long answer has pushed its question away. */
+/** Scrolls to the end, but no further than the question, which a long answer would push out of sight. */
 function placeOfLast(list: HTMLElement): number {
   const question = [...list.querySelectorAll<HTMLElement>('[data-role="user"]')].at(-1);
   const end = list.scrollHeight - list.clientHeight;
   return question ? Math.min(end, question.offsetTop - list.offsetTop) : end;
 }
 
-/** What got no answer can be asked or chosen again, and would stand here once for each try. */
+/** Whether a question got no answer. It can be asked again, and would stand here once for each try. */
 function isUnanswered({ messages, stream }: AnalyticsChatState, index: number): boolean {
   const isAnswered = messages[index + 1]?.role === 'assistant';
   const isAsked = stream !== null && index === messages.length - 1;
@@ -212,9 +212,9 @@ function beforeFailures(state: AnalyticsChatState): AnalyticsChatState {
 interface MessageProps {
   readonly chat: AnalyticsChat;
   readonly message: AnalyticsChatMessage;
-  /** The one of its cards that waits for the user. */
+  /** The card of this message that waits for the user. */
   readonly active?: AnalyticsCard | undefined;
-  /** Still being written. */
+  /** True while the message is still being written. */
   readonly isLive?: boolean;
 }
 
@@ -254,7 +254,7 @@ function Card({
   );
 }
 
-/** What a card offers to choose from, if it does. */
+/** The options of a card, if it asks the user to choose. */
 function optionsOf(card: AnalyticsCard): readonly DecisionItem[] | undefined {
   const { mode, items } = Object(card.payload) as { readonly mode?: unknown; readonly items?: unknown };
   const isChoice = isDecisionCardAction(card) && mode === 'select' && Array.isArray(items);

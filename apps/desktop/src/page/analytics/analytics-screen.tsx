@@ -15,7 +15,7 @@ function Analytics({ settings }: Partial<ScreenProps>) {
   );
 }
 
-/** What the owner asks about the business, for the shell. */
+/** The screens of the business analysis, for the shell. */
 export const ANALYTICS_SCREENS = {
   analytics: { needsTill: true, Component: Analytics },
 } satisfies Record<string, Screen>;

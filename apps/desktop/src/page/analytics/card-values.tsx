@@ -5,7 +5,7 @@ import styles from './values.module.css';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** Parts of the cards that the server knows. What they hold speaks for itself. */
+/** Parts of the cards that need no label, because their values speak for themselves. */
 const UNNAMED = new Set([
   ...['summary', 'footnote', 'metrics', 'groups', 'series', 'items', 'details'],
   ...['label', 'value', 'title', 'subtitle', 'metric', 'trailing'],
@@ -15,13 +15,13 @@ const NAMES = new Map([
   ['recommendations', '建议'],
   ['caveats', '注意'],
 ]);
-/** These tell only a program something. */
+/** Fields that tell only a program something. */
 const HIDDEN = new Set([
   ...['id', 'kind', 'mode', 'variant', 'tone', 'color', 'severity', 'evidenceArtifactIds'],
   ...['itemId', 'status', 'amountLabel'],
 ]);
 
-/** What is longer are words, which take several lines. */
+/** Longer values are words, which take several lines. */
 const LONGEST_FIGURE = 16;
 
 /** The values of a card, whatever their shape is. */
@@ -60,7 +60,7 @@ function Value({ value, name }: { readonly value: unknown; readonly name?: strin
   );
 }
 
-/** Thousands apart, but for those of a year. */
+/** Groups the thousands, except in years. */
 function textOf(value: unknown, name = ''): string {
   const text = String(value ?? '');
   return typeof value === 'number' && !YEAR.test(name) ? groupThousands(text) : text;

@@ -19,7 +19,7 @@ export interface ArrivalViewProps {
   readonly canPublish: boolean;
 }
 
-/** One post: its pictures, and where the goods are to be had. */
+/** Shows one post with its pictures, and where to get the goods. */
 export function ArrivalView({ arrivals, canPublish }: ArrivalViewProps) {
   const { tab, opened, post } = useStore(arrivals.store);
   const { isBusy, error } = useStore(arrivals.desk.store);

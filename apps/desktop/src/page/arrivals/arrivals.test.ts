@@ -24,7 +24,7 @@ it('publishes a post with one to three pictures, once', async () => {
   expect(await page.locator('input[type=file]').count()).toBe(0);
   await page.getByRole('button', { name: '移除' }).first().click();
   await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
-  // Goods that are scanned here are no title, and publish nothing.
+  // A code that is scanned here becomes no title, and publishes nothing.
   await sendKeys(page, [...'6901234567892', 'Enter']);
   await publish.click();
   await page.getByText('发布上新需要联网').waitFor();

@@ -37,13 +37,13 @@ export type ArrivalQuery = Pick<ArrivalFeedFilter, 'daysAgo' | 'marketplace' | '
 
 export interface ArrivalsState {
   readonly tab: ArrivalTab;
-  /** Absent until the server has told them. */
+  /** Absent until the server has told the settings. */
   readonly settings: ArrivalSettings | undefined;
-  /** The post in hand, by its id, and the whole of it once it is read. */
+  /** The id of the open post. `post` is the whole of it once it is read. */
   readonly opened: string | undefined;
   readonly post: ArrivalPost | undefined;
   readonly draft: ArrivalDraft | undefined;
-  /** The draft holds what nobody has published. */
+  /** True while the draft has changes that aren't published. */
   readonly isChanged: boolean;
 }
 
@@ -51,7 +51,7 @@ interface KeptPost extends KeptDraft {
   readonly post: ArrivalDraft;
 }
 
-/** What other shops have newly in stock, and what this one shows them. */
+/** The new goods of other shops, and the posts with which this one shows its own. */
 export class Arrivals implements ResumableForm<KeptPost> {
   readonly store = new Store<ArrivalsState>({
     tab: 'feed',
@@ -84,14 +84,14 @@ export class Arrivals implements ResumableForm<KeptPost> {
     this.desk.setStatus('上次没有发布的新款还在，请核对后发布');
   }
 
-  /** What the open tab shows. */
+  /** The list of the open tab. */
   get list(): PostList {
     return this.lists[this.store.get().tab];
   }
 
   start(): void {
     void this.list.retry();
-    // The switch stays disabled as long as nobody knows how it stands.
+    // The switch stays disabled until the settings are known.
     account.arrivalSettings().then(
       (settings) => this.store.set({ settings }),
       () => undefined,
@@ -147,7 +147,7 @@ export class Arrivals implements ResumableForm<KeptPost> {
     );
   }
 
-  /** What was typed while it was on its way changes it. Whoever has gone on to another post stays there. */
+  /** Shows the published post. What was typed meanwhile is a change of it. A user at another post stays there. */
   private showPublished(post: ArrivalPost, sent: ArrivalDraft): void {
     const { draft: now } = this.store.get();
     if (now?.clientRequestId !== sent.clientRequestId) return;
@@ -206,7 +206,7 @@ function draftOf(post: ArrivalPost | undefined): ArrivalDraft {
   };
 }
 
-/** What keeps a post from being published. */
+/** Why the post can't be published. */
 export function problemOf({ title, images }: ArrivalDraft): string | undefined {
   if (images.length === 0) return '最少需要上传1张图片';
   return title.trim() ? undefined : '标题不能为空';

@@ -43,10 +43,10 @@ import { Arrivals, type ArrivalTab, type PostList } from './arrivals.ts';
 
 export interface NewArrivalsPanelProps {
   readonly permissions: readonly string[];
-  /** Reads the posts at once. */
+  /** Whether the posts are read at once. */
   readonly initiallyOpen: boolean;
   readonly scanner?: ScannerPreferences;
-  /** What was written down of the post; absent where nothing is kept. */
+  /** The stored text of the post; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
 }
 
@@ -55,7 +55,7 @@ const TABS: readonly { readonly value: ArrivalTab; readonly label: string }[] = 
   { value: 'mine', label: '我的发布' },
 ];
 
-/** What other shops have newly in stock, and what this one shows them. */
+/** The new goods of other shops, and the posts with which this one shows its own. */
 export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
   const { permissions, initiallyOpen, scanner = DEFAULT_SCANNER, kept } = props;
   const arrivals = useOnce(() => new Arrivals());
@@ -71,7 +71,7 @@ export function NewArrivalsPanel(props: NewArrivalsPanelProps) {
     if (initiallyOpen) arrivals.start();
   }, [arrivals, initiallyOpen]);
 
-  /** What nobody has published yet isn't lost by a click. */
+  /** Asks before a click discards a post that isn't published yet. */
   async function leaveDraft(go: () => void): Promise<void> {
     if (!isChanged || (await confirm?.(confirmDiscard('新款')))) go();
   }

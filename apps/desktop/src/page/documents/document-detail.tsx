@@ -111,7 +111,7 @@ export function DocumentDetail(props: DocumentDetailProps) {
   );
 }
 
-/** Not everybody may see what goods cost. */
+/** Documents that show purchase prices, which not every user may see. */
 export const TELL_COSTS: ReadonlySet<DocumentCenterType> = new Set(['purchase', 'purchaseReturn']);
 
 interface DocumentActionsProps extends DocumentDetailProps {
@@ -124,10 +124,10 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
   const { isBusy } = useStore(document.desk.store);
   const { billNo, documentType, printDocKind: docKind } = row;
   const may = (permission: string) => matchesPermission(permissions, permission);
-  // The copy of a purchase shows what the goods cost.
+  // The copy of a purchase shows purchase prices.
   const seesCosts = may('sensitive.price.purchase');
   const canCopyPurchases = may('goods.purchase.create') && seesCosts;
-  // So does its ticket.
+  // A purchase's ticket shows them too.
   const canRead = seesCosts || !TELL_COSTS.has(documentType);
   const canVoid = detail.canVoid && (docKind !== 'salesOrder' || may('sales.create'));
   const copy =

@@ -15,7 +15,7 @@ export interface DocumentFootProps {
   readonly sums: ReactNode;
 }
 
-/** What the document comes to, and in the corner what is open on it. */
+/** The document's sums, and in the corner what is still open. */
 export function DocumentFoot(props: DocumentFootProps) {
   const { detail, messages, sums } = props;
   if (detail.settlement) return <OpenFoot {...props} settlement={detail.settlement} />;
@@ -74,7 +74,7 @@ function OpenFoot({
   );
 }
 
-/** Nothing to press: the corner tells how the document stands. Whoever can't settle it still reads what is open. */
+/** The corner of a document that can't be settled here. It still tells what is open. */
 function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
   const { cancelled, unpaid = null, direction } = detail;
   const isOpen = !cancelled && unpaid !== null && toCents(unpaid) > 0;
@@ -88,7 +88,7 @@ function SettledTotal({ detail }: { readonly detail: DocumentDetail }) {
   );
 }
 
-/** What the document comes to. */
+/** The total of the document. */
 function figureOf(detail: DocumentDetail): Pick<TotalProps, 'label' | 'figure'> {
   const { amount, lines, difference } = detail;
   if (difference !== undefined)

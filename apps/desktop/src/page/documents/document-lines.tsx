@@ -4,7 +4,7 @@ import { Delta, Money, PanelBody, Table, TableHead, TableRow } from '../controls
 import styles from './documents.module.css';
 import type { DocumentDetail } from './read-document-detail.ts';
 
-/** What is told of the goods beside their quantity. */
+/** Which figures the lines show beside their quantity. */
 export function figuresOf({ lines, difference }: DocumentDetail): 'priced' | 'counted' | 'moved' {
   if (difference !== undefined) return 'counted';
   return lines.some(({ unitPrice }) => unitPrice !== undefined) ? 'priced' : 'moved';

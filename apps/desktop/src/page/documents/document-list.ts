@@ -63,13 +63,13 @@ export class DocumentList extends PagedList<TimelineDocumentRow, DocumentCriteri
   }
 }
 
-/** Whose document it is, or what was counted: that stands at the end of the summary. */
+/** The document's partner. Without one, the summary, which ends with the quantity. */
 export function nameOf({ partnerName, summaryText, amount }: TimelineDocumentRow): string {
   if (partnerName || amount !== null) return partnerName || summaryText;
   return summaryText.replace(/\S+$/, (count) => quantityText(count));
 }
 
-/** What keeps the fields from being followed. */
+/** Why the query can't be sent. */
 export function problemOf({ startDay, endDay }: DocumentCriteria): string {
   return startDay && endDay && startDay > endDay ? '开始日期不能晚于结束日期' : '';
 }

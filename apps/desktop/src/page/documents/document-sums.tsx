@@ -5,10 +5,10 @@ import { formatPaymentMethodLabel } from '@marwinto/shared/vocabulary';
 import { type Addend, Delta, Money, quantityText } from '../controls/index.ts';
 import type { DocumentDetail } from './read-document-detail.ts';
 
-/** More receipts than these are told as one sum: the lines above need the room. */
+/** More receipts than these are shown as one sum, because the lines above need the room. */
 const MOST_RECEIPTS = 3;
 
-/** From the goods of a document to what is still open, as on paper. */
+/** The sums from the goods of a document to what is still open, as on paper. */
 export function sumsOf(detail: DocumentDetail, arePointsVisible: boolean): readonly Addend[] {
   return [...goodsOf(detail), ...moneyOf(detail), ...(arePointsVisible ? pointsOf(detail) : [])];
 }

@@ -151,7 +151,7 @@ it('tells nothing of the money of a purchase to whoever may not see it, and copi
   const page = await screens.show('看不到进价');
   await option(page, /^进货 /).click();
   await page.getByRole('button', { name: '已记账' }).waitFor();
-  // Its ticket is refused: nobody offers it.
+  // The ticket of a purchase is refused here, so it isn't offered.
   expect(await page.getByRole('button', { name: /复制开单|预览|打印/ }).count()).toBe(0);
 });
 
@@ -196,7 +196,7 @@ it('keeps the amount that is typed while a colleague collects a part', async () 
     await page.getByText(open).first().waitFor();
     expect(await amount.inputValue()).toBe('');
   }
-  // The same key once too often.
+  // The key is pressed once too often.
   await press(page, 'Enter');
   await page.getByText('请填写本次收款金额').waitFor();
   const requests = ((await screens.calls('createReceipt')) as [{ readonly clientRequestId: string }][]).map(
@@ -235,7 +235,7 @@ it('says what the void of a sale has left undone, and shows the sale as it is no
   let cancelled = {};
   const page = await screens.show('一天的单据', {
     lookup: async () => ({ ...SALE, ...cancelled }),
-    // Long enough to be drawn as at work.
+    // The void takes long enough to be drawn as under way.
     voidSale: async () => {
       await new Promise((resolve) => setTimeout(resolve, 100));
       cancelled = { cancelled: true, settlementTarget: undefined };
@@ -249,7 +249,7 @@ it('says what the void of a sale has left undone, and shows the sale as it is no
   await page.getByRole('alert').getByText('收款单 RC-1 作废失败').waitFor();
   await page.getByRole('region', { name: /SO-/ }).getByText('已作废').first().waitFor();
   expect(await page.getByRole('button', { name: '作废', exact: true }).count()).toBe(0);
-  // The button took the keys with it.
+  // The focused button is gone, so the focus goes to the search.
   await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('单号、客户、备注');
 });
 

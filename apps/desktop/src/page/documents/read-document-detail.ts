@@ -26,13 +26,13 @@ export interface DocumentLine extends PackFields {
   /** Absent on documents that only count goods, null for a user who may not see it. */
   readonly unitPrice?: number | null;
   readonly amount?: number | null;
-  /** Of a stock check: counted less booked, null for a user who may not see it. */
+  /** On a stock check, counted less booked; null for a user who may not see it. */
   readonly difference?: number | null;
 }
 
-/** What is still open on a document, and how it is paid. */
+/** The sum that is still open on a document, and the way to settle it. */
 export interface OpenSettlement {
-  /** Who pays, or is paid. */
+  /** The customer who pays, or the supplier who is paid. */
   readonly partner: SettledPartner;
   readonly unpaid: number;
   readonly submit: (payment: DocumentPayment, clientRequestId: string) => Promise<FinanceReceipt>;
@@ -43,12 +43,12 @@ export interface DocumentDetail {
   readonly cancelled: boolean;
   readonly canVoid: boolean;
   readonly lines: readonly DocumentLine[];
-  /** What the document comes to; null when it is no sum of money, or none for this user. */
+  /** The total of the document; null when it is no sum of money, or hidden from this user. */
   readonly amount: number | null;
-  /** Whether the shop is paid or pays, where a document is settled. */
+  /** On a document that can be settled, whether the shop is paid or pays. */
   readonly direction?: 'receipt' | 'payment';
   readonly paid?: number;
-  /** The part of it that returned goods have paid. */
+  /** The part of `paid` that was settled with returned goods. */
   readonly returnCredit?: number;
   /** Null for a user who may not see it. */
   readonly unpaid?: number | null;
@@ -57,17 +57,17 @@ export interface DocumentDetail {
   readonly paymentMethod?: string;
   readonly remark: string | null;
   readonly settlement?: OpenSettlement;
-  /** Of a sale: the money that has come for it later. */
+  /** On a sale, the receipts that came later. */
   readonly linkedReceipts?: OriginalSale['voidLinkedReceipts'];
-  /** What a void means for its money; null for a user who may not see it. */
+  /** The money to give back or claim after a void; null for a user who may not see it. */
   readonly voidedMoney?: VoidedMoney | null;
   readonly isTopUp?: boolean;
   readonly points?: Pick<SalesExchangeListItem, 'pointsRefunded' | 'pointsClawedBack' | 'pointsEarned'>;
-  /** Of a stock check: what was found more or less than in the books. */
+  /** On a stock check, the total difference to the books. */
   readonly difference?: number;
 }
 
-/** The document's own record, as the list of its kind answers it. */
+/** Reads the document's own record through the list of its kind. */
 export function readDocumentDetail(row: TimelineDocumentRow): Promise<DocumentDetail> {
   return READERS[row.documentType](row);
 }
@@ -184,7 +184,7 @@ async function readSale({
     paid: settled,
     returnCredit,
     ...(paymentMethod && { paymentMethod }),
-    // Also where nobody can collect it here and now.
+    // Told also where the sale can't be settled here and now.
     unpaid: amount === null ? null : safeSubtract(amount, settled),
     remark,
     linkedReceipts: original.voidLinkedReceipts,
@@ -222,7 +222,7 @@ function recordOf({ billNo, cancelled, canVoid, remark }: ListedRecord): ListedR
 type MoneyRecord = ListedRecord &
   Pick<DocumentDetail, 'allocations' | 'paymentMethod'> & { readonly amount: number };
 
-/** What a customer has paid, or what somebody was paid. */
+/** The detail of a receipt, a payment or an expense. */
 function moneyDetail(record: MoneyRecord, partnerType: PartnerType): DocumentDetail {
   const { amount, paymentMethod, allocations } = record;
   return {

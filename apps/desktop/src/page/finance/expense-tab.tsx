@@ -35,13 +35,13 @@ import type { ExpenseForm } from './money-form.ts';
 import { MoneyRecords } from './money-records.tsx';
 
 export interface ExpenseTabProps {
-  /** Of the bills of late. */
+  /** The list of recent expenses. */
   readonly ref: Ref<HTMLElement>;
   readonly desk: FinanceDesk;
   readonly form: ExpenseForm;
 }
 
-/** What the shop spends besides its goods. */
+/** Books what the shop spends on anything but goods. */
 export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
   const { expenseType, amount, method, payee, description } = useStore(form.store);
   const { isBusy } = useStore(desk.store);
@@ -157,7 +157,7 @@ function StateTag({ row: { cancelled, synced } }: { readonly row: ExpenseListIte
   return synced ? <Tag>已同步</Tag> : <Tag tone="warning">待同步</Tag>;
 }
 
-/** A type of another program's stays as it is stored. */
+/** A type that another program has stored is shown as it is. */
 function labelOf(expenseType: string): string {
   return EXPENSE_TYPE_LABELS[expenseType] ?? expenseType;
 }

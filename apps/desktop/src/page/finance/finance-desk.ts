@@ -3,11 +3,11 @@ import { Desk, type DeskWrite, type Till } from '../state/index.ts';
 import { createMoneyList, type MoneyKind, type MoneyList } from './money-list.ts';
 import { createPartnerList, type PartnerList, refreshPartners } from './partner-list.ts';
 
-/** What the forms and lists of one kind of money share. */
+/** The state that the forms and lists of one kind of money share. */
 export class FinanceDesk extends Desk {
   readonly kind: MoneyKind;
   readonly records: MoneyList;
-  /** Whom the money is from or for. */
+  /** The customers or suppliers who pay or are paid. */
   readonly partners: PartnerList;
   private readonly till: Till;
 
@@ -19,7 +19,7 @@ export class FinanceDesk extends Desk {
     this.partners = createPartnerList(kind === 'payment' ? 'supplier' : 'customer');
   }
 
-  /** What is booked changes what the partners owe as well. */
+  /** Reads the partners too, because a booked bill changes what they owe. */
   readonly readLists = async (): Promise<void> => {
     const { records, partners, kind, till } = this;
     await Promise.all([records.refresh(), kind !== 'expense' && refreshPartners(partners, till)]);

@@ -28,7 +28,7 @@ const THOUSANDS = Array.from({ length: 5000 }, (_, index) => ({
   billNo: `RCT-RC-${index}`,
 }));
 
-/** After a booking the list can't be read at first. */
+/** Answers whose list can't be read at first after a booking. */
 function staleList(): Answers {
   let isBooked = false;
   return {

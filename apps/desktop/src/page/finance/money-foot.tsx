@@ -15,7 +15,7 @@ export interface MoneyFootProps {
   readonly method: string;
   readonly onMethod: (method: string) => void;
   readonly disabled: boolean;
-  /** Something is missing still: the corner leads to it. */
+  /** True while something is missing, to which the corner leads then. */
   readonly isWaiting: boolean;
   readonly onSubmit: () => void;
   readonly before: ReactNode;

@@ -29,13 +29,13 @@ interface Fields {
   readonly method: string;
 }
 
-/** A form for money. One bill comes of one request, however often it is sent. */
+/** A form for money. All tries of one bill carry the same request, so that it is booked once. */
 abstract class MoneyForm<More extends object> {
   readonly store: Store<Fields & More>;
   protected readonly desk: FinanceDesk;
   protected readonly request = new FormRequestId();
   private readonly empty: Partial<Fields & More>;
-  /** What was typed for the bill that the server may have booked. */
+  /** The form's content when a submission got no answer. The server may have booked it. */
   private unsettled: string | undefined;
 
   constructor(desk: FinanceDesk, fields: More, empty: Partial<More>) {
@@ -46,14 +46,14 @@ abstract class MoneyForm<More extends object> {
 
   abstract submit(): Promise<void>;
 
-  /** Of the bill in hand. */
+  /** The request id of the bill in hand. */
   get requestId(): string {
     return this.request.current;
   }
 
   readonly reset = (): void => this.goOn({});
 
-  /** With what is typed of the next bill already. */
+  /** Empties the form for the next bill, except for what is typed of it already. */
   private goOn(next: Partial<Fields & More>): void {
     this.store.set({ ...this.empty, ...next });
     this.rotate();
@@ -68,7 +68,7 @@ abstract class MoneyForm<More extends object> {
     return JSON.stringify(this.store.get());
   }
 
-  /** The server has confirmed after all what this form sent: it is done, unless the next bill is typed by now. */
+  /** Takes over the server's late word that the bill is booked. A next bill that is typed by now stays. */
   noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
     const own = trades.find(({ clientRequestId }) => clientRequestId === this.request.current);
     if (!own) return;
@@ -125,7 +125,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
     return `${this.partner?.id} ${super.typed}`;
   }
 
-  /** Says what keeps the bill from being booked, until it is another one, or somebody else's. */
+  /** Says why the bill can't be booked, until the bill or its partner changes. */
   protected refuse(problem: string): void {
     const stores = [this.store, this.desk.partners.store];
     const changes = { subscribe: (listener: () => void) => subscribeAll(stores, listener) };
@@ -141,7 +141,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   }
 }
 
-/** The form is empty by the time that this is read: who was meant, and how much, can only be checked here. */
+/** Names the partner and the amount in the message, because the form is empty by then. */
 function moneyOf({ name }: AdminPartnerItem, amount: number): string {
   return `${name} ${yuanText(amount)}`;
 }
@@ -151,10 +151,10 @@ const TURNED_INTO_RECEIPT = '门店刚关闭零售模式，这笔钱会记为收
 
 export class ReceiptForm extends PartnerMoneyForm {
   private mode: boolean | undefined;
-  /** What is typed was to settle a debt and would top up now, or the other way round. */
+  /** True when the trading mode changed after the amount was typed, which turns a receipt into a top-up or back. */
   private isAnotherBill = false;
 
-  /** Unknown until the shop's settings are read. */
+  /** Undefined until the shop's settings are read. */
   set retailMode(mode: boolean | undefined) {
     const isSwitched = this.mode !== undefined && mode !== undefined && mode !== this.mode;
     if (isSwitched) this.isAnotherBill = this.store.get().amount !== null;

@@ -29,16 +29,16 @@ export interface MoneyRecordsProps<Row extends MoneyRow> {
   readonly noun: string;
   readonly className: string | undefined;
   readonly cells: (row: Row) => ReactNode;
-  /** What the open row shows above its actions. */
+  /** Parts that the open row shows above its actions. */
   readonly parts?: (row: Row) => ReactNode;
   readonly voidLabel: (row: Row) => string;
   readonly confirmation: (row: Row) => ConfirmationRequest;
   readonly onVoid: (row: Row) => void;
-  /** What the bill in the foot will do. */
+  /** Shows what the bill in the foot will do. */
   readonly preview?: ReactNode;
 }
 
-/** The bills of late, and what can be done with the one in hand. */
+/** Lists the recent bills, with the actions of the chosen one. */
 export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>) {
   const { ref, desk, noun, className, cells, preview } = props;
   const { records } = desk;

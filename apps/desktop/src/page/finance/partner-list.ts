@@ -10,14 +10,14 @@ const FIRST_LIMIT = 50;
 /** Each further page is that much longer, so that thousands take a few steps. */
 const GROWTH = 4;
 
-/** Reads the list again. Who has paid may no longer stand in it, but what he owes now still has to be told. */
+/** Reads the list again, and the chosen partner too, who may have left the list by paying. */
 export async function refreshPartners(list: PartnerList, till: Till): Promise<void> {
   await list.refresh();
   const { chosen, items } = list.store.get();
   if (!chosen || items.includes(chosen)) return;
   const id = renameMerged(chosen.id, till.get().mergedIds);
   const { partners } = await account.searchPartners(chosen.partnerType, '', { id, includesDeleted: true });
-  // Nothing is open with whoever is gone.
+  // A partner who was deleted and can't be found has nothing open.
   if (list.store.get().chosen === chosen) list.choose(partners[0] ?? { ...chosen, balance: 0 });
 }
 

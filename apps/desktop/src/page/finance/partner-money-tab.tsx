@@ -45,7 +45,7 @@ export type PartnerTab =
   | { readonly kind: 'payment'; readonly form: PaymentForm };
 
 export interface PartnerMoneyTabProps extends MoneyRights {
-  /** Of the bills of late. */
+  /** The list of recent bills. */
   readonly ref: Ref<HTMLElement>;
   readonly desk: FinanceDesk;
   readonly tab: PartnerTab;
@@ -79,11 +79,11 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 
   const onCreate = isReceipt ? props.onCreateCustomer : props.onCreateSupplier;
 
-  /** Somebody who is entered once this bill is gone has nothing to do with the next one. */
+  /** Chooses a new partner for the bill that was in hand when the user went to enter one, not for a later bill. */
   const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
     if (form.requestId !== requestId) return;
     desk.partners.choose(created);
-    // This workspace is about to come into sight.
+    // The focus waits until this workspace is in sight.
     setTimeout(goToAmount);
   };
 
@@ -199,7 +199,7 @@ function balanceNoteOf(partner: AdminPartnerItem, isTopUp: boolean): string {
   return `${caption} ${amountText(amount)}`;
 }
 
-/** Its number and remark, and the documents that the money has settled. */
+/** The bill's number and remark, and the documents that the money has settled. */
 function MoneyParts({ row }: { readonly row: PartnerMoneyRow }) {
   const { billNo, allocations, remark, synced } = row;
   const label = 'receiptLabel' in row ? row.receiptLabel : null;

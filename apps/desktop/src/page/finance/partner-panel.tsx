@@ -24,19 +24,19 @@ export interface PartnerPanelProps {
   readonly chosen: AdminPartnerItem | undefined;
   readonly isRetail: boolean;
   readonly onChoose: (partner: AdminPartnerItem) => void;
-  /** Enter leads on to the amount. */
+  /** Leads on to the amount, after Enter. */
   readonly onTaken: () => void;
-  /** With what was searched for. */
+  /** Opens the form for a new partner with the text that was searched for. */
   readonly onCreate: ((searched: string) => void) | undefined;
 }
 
-/** Whom the money is from or for. */
+/** The search for the customer or supplier who pays or is paid. */
 export function PartnerPanel(props: PartnerPanelProps) {
   const { noun, list, search, chosen, isRetail, onChoose, onTaken, onCreate } = props;
   const { query, items, hasMore, selection } = useStore(list.store);
   const { keyword } = query;
   const rowsInView = useRef<LongListHandle>(null);
-  /** Among those that are searched for now. */
+  /** Whether the partner was chosen from the present search. */
   const isChosen = useRef(false);
 
   function choose(partner: AdminPartnerItem): void {
@@ -44,7 +44,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
     onChoose(partner);
   }
 
-  /** Enter takes whom the keys have chosen, or the only one who is found. Among several the user chooses in the list. */
+  /** Takes the partner chosen by the keys, or the only one found. Among several the user chooses in the list. */
   async function take(): Promise<void> {
     const isListed = isChosen.current && list.isSettled && items.some(({ id }) => id === chosen?.id);
     if (isListed || !keyword.trim()) {
@@ -54,7 +54,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
     const isFound = await list.settle();
     const { query: now, items: found } = list.store.get();
     const [first, another] = found;
-    // What was typed meanwhile may be half of the amount.
+    // The user has typed on meanwhile, and that may be half of the amount.
     if (!isFound || !first || now !== query) return;
     choose(first);
     if (another) focusSoon(rowsInView);

@@ -9,11 +9,11 @@ export interface SettlementPreviewProps {
   readonly direction: 'receipt' | 'payment';
   readonly partner: AdminPartnerItem;
   readonly amount: number | null;
-  /** Takes all that is owed for the amount. */
+  /** Fills in the whole debt as the amount. */
   readonly onFill: (amount: number) => void;
 }
 
-/** Which debts the money will settle. Who may not see them, or when they can't be read, does without. */
+/** Shows which debts the money will settle. Without the right to see them, or an answer, it shows nothing. */
 export function SettlementPreview({ direction, partner, amount, onFill }: SettlementPreviewProps) {
   const { id, balance } = partner;
   const { answer } = useAnswer(
@@ -24,7 +24,7 @@ export function SettlementPreview({ direction, partner, amount, onFill }: Settle
   if (!answer || answer.retail) return null;
   const { balance: owed, candidates } = answer;
   const canFill = amount === null && toCents(owed) > 0;
-  // Beside the bill that has just settled everything, a word about an advance would seem to be about its money.
+  // After a booking a word about an advance would seem to be about the money that was just booked.
   if (amount === null && !canFill) return null;
   const plan = planAutoSettlementAllocation({ amount: amount ?? 0, partnerBalance: owed, candidates });
   return (

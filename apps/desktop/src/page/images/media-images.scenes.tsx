@@ -5,7 +5,7 @@ import { Notice, Panel, Workspace } from '../controls/index.ts';
 import type { Scene, Scenes } from '../testing/scene.ts';
 import { MediaImages, type MediaImagesProps } from './media-images.tsx';
 
-/** As a product stores them: without addresses. */
+/** Pictures as a product stores them, without addresses. */
 const STORED: readonly MediaReference[] = PICTURES.slice(0, 2).map(({ id, originalKey }) => ({
   assetId: id,
   originalKey,

@@ -10,18 +10,18 @@ export interface MediaImagesProps {
   readonly busy: boolean;
   /** Marks the owner busy while a picture is sent. */
   readonly setBusy?: (isBusy: boolean) => void;
-  /** Without it the pictures are only shown. */
+  /** Called with the changed pictures. Without it they are only shown. */
   readonly onChange?: ((images: readonly MediaReference[]) => void) | undefined;
-  /** Off where another picture would be refused. */
+  /** False where another picture would be refused. */
   readonly canAdd?: boolean;
-  /** There are more than may stay: the user says which one does. */
+  /** True when there are more pictures than may stay, so that the user must choose one. */
   readonly mustChoose?: boolean;
   readonly onError: (message: string) => void;
 }
 
 export const NO_PICTURE = '这不是照片，请选择 JPG、PNG 或 WebP 图片';
 
-/** A post shows only a few pictures. */
+/** A post shows no more pictures than these. */
 const MOST_OF_A_POST = 3;
 
 /** The pictures of a product or of a post, to add to and to remove from. */
@@ -30,7 +30,7 @@ export function MediaImages(props: MediaImagesProps) {
   const latest = useRef(images);
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
 
-  // Others may change them while a picture is sent.
+  // Keeps the latest pictures, because others may change them while one is sent.
   useLayoutEffect(() => {
     latest.current = images;
   });

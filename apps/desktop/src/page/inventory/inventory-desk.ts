@@ -20,7 +20,7 @@ export type RecordList<Item> = PagedList<Item, RecordsQuery>;
 
 export interface AtHand {
   readonly products: readonly PickerProduct[];
-  /** Goods go to the first of them unless another one is chosen. Absent until they are read. */
+  /** The shops that goods can go to, of which the first is the usual one. Absent until they are read. */
   readonly shops?: readonly TransferTargetShop[];
 }
 
@@ -29,10 +29,10 @@ const FAILURE = '库存或盘调操作失败';
 
 type ListOf<Item> = (keyword: string, options: ListOptions) => Promise<DocumentListPage<Item>>;
 
-/** What the forms, the stock and the records of a shop's goods share. */
+/** The state that the forms, the stock and the records of a shop share. */
 export class InventoryDesk extends Desk {
   readonly till: Till;
-  /** What there is before anything is searched for. */
+  /** The products that are offered before anything is searched for. */
   readonly atHand = new Store<AtHand>({ products: [] });
   readonly stock = new StockList();
   readonly movements = new SkuMovements(this);
@@ -50,7 +50,7 @@ export class InventoryDesk extends Desk {
     this.readProducts = readProducts;
   }
 
-  /** What somebody has looked at is read again, by what was asked for last. */
+  /** Reads again the lists that were opened before, with their last query. */
   readonly readLists = async (): Promise<void> => {
     const { stock, movements, checks, transfers } = this;
     const lists = [stock, checks, transfers].filter(({ store }) => store.get().isRead);

@@ -17,7 +17,7 @@ import type { StockForm } from './forms/stock-form.ts';
 import { TransferForm } from './forms/transfer-form.ts';
 import { InventoryDesk } from './inventory-desk.ts';
 
-/** One form, and the search that its products come from. */
+/** A form, and the product search that fills it. */
 export interface StockBill<Form extends StockForm = StockForm> {
   readonly form: Form;
   readonly search: ProductSearch;
@@ -28,9 +28,9 @@ export interface InventoryModels {
   readonly check: StockBill<CheckForm>;
   readonly transfer: StockBill<TransferForm>;
   readonly covers: Covers;
-  /** How the scanner is set up now. */
+  /** The scanner's settings, kept up to date by the workspace. */
   scanner: ScannerPreferences;
-  /** What the user may do now. */
+  /** The user's permissions, kept up to date by the workspace. */
   permissions: readonly string[];
 }
 
@@ -68,7 +68,7 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
       search: new ProductSearch(
         sourceFor(async (product, canLead) => {
           const isAdded = await check.add(product);
-          // What is counted is typed, of the very size that was scanned.
+          // Leads to the quantity of the very size that was scanned, because a count is typed.
           if (isAdded && canLead()) check.bill.want(product.businessId, product.scannedSkuId);
           return isAdded;
         }),

@@ -17,12 +17,12 @@ export interface InventoryAdminProps {
   readonly models: InventoryModels;
   readonly initialTab?: InventoryTab;
   readonly rights: InventoryRights;
-  /** Where the user works. */
+  /** The user's shop. */
   readonly shop: { readonly id: string; readonly name: string };
   readonly specAxisLabels?: SpecAxisLabelsInput;
-  /** Where a count is kept for all users of the shop at this computer. */
+  /** The key of the count that all users of the shop share at this computer. */
   readonly sharedDraftKey: string;
-  /** The forms as the program was last ended over them, and where they are written down. */
+  /** The stored texts of the forms. */
   readonly kept?: Readonly<Record<FormKind, KeptText>> | undefined;
   /** Goods that another screen wants to be counted. Each request is followed once. */
   readonly countRequest?: Numbered<GoodsToCount> | undefined;
@@ -30,7 +30,7 @@ export interface InventoryAdminProps {
   readonly onManageProducts?: FormTabProps['onManageProducts'];
 }
 
-/** What a shop has in stock, and the counts and transfers that change it. */
+/** The stock of a shop, with the counts and transfers that change it. */
 export function InventoryAdmin(props: InventoryAdminProps) {
   const { models, initialTab = 'stock', rights, shop, specAxisLabels, sharedDraftKey, kept } = props;
   const { countRequest } = props;

@@ -14,10 +14,10 @@ interface InventoryProps {
   readonly initialTab?: InventoryTab;
   readonly lines?: CartLines;
   readonly permissions?: readonly string[];
-  /** What was sold while it was counted; the second time that the user is asked he has looked at it. */
+  /** Asks about goods that were sold while they were counted. At the second question the user has looked at them. */
   readonly review?: 'first' | 'second';
   readonly countRequest?: InventoryAdminProps['countRequest'];
-  /** What the scanner puts before every code. */
+  /** The prefix that the scanner sends before every code. */
   readonly prefix?: string;
 }
 

@@ -18,7 +18,7 @@ async function press(page: Page, ...keys: readonly string[]): Promise<void> {
   for (const key of keys) await page.keyboard.press(key);
 }
 
-/** One piece of each SKU is sold once the goods were read that often. */
+/** One piece of each SKU is sold after the goods were read so many times. */
 function sellOneAfter(reads: number) {
   let left = reads;
   return async (ids: readonly string[]) => {
@@ -68,7 +68,7 @@ it('counts by the keys alone, looks again at what was sold, and saves', async ()
   await question.getByText('盘点期间库存有变动').waitFor();
   await question.getByText('藏青 L：24 → 23（−1）').waitFor();
   await question.getByText('账面：84 → 83（−1）').waitFor();
-  // A key that is held answers nothing.
+  // A key that is held gives no answer.
   await press(page, 'Enter', 'Enter');
   await press(page, 'Tab', 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');
@@ -101,7 +101,7 @@ it('leads a scan to the size on its tag, out of whatever field it was typed into
   await page.waitForTimeout(200);
   await sendKeys(page, [...tagOf('M307', '黑色', 'XL'), 'Enter']);
   await expectFocus(page, '黑色XL数量');
-  // Another piece of the same tag adds nothing: the line says so, and the next digits take the place of its figure.
+  // Scanning another piece of the same tag adds nothing. The line says so, and the next digits replace its quantity.
   await page.keyboard.type('12');
   await page.waitForTimeout(200);
   expect(await page.getByText('已在单上').count()).toBe(0);
@@ -189,13 +189,13 @@ it('goes through five thousand products by the keys, and counts on where it is',
   await bill.getByText('围5999 羊绒围巾').waitFor();
   const rows = bill.locator('li:has([data-product])');
   expect(await rows.count()).toBeLessThan(80);
-  // The field keeps the keys while it is out of sight.
+  // The field keeps the focus while it is out of sight.
   await page.keyboard.type('7');
   await press(page, 'ArrowUp');
   await expectFocus(page, '围1059 羊绒围巾数量');
   expect(await page.getByLabel('围1060 羊绒围巾数量').inputValue()).toBe('7');
 
-  // Another workspace is opened, and this one again.
+  // The list keeps its place while another workspace is open.
   const place = () => list.evaluate(({ scrollTop }) => scrollTop);
   const before = await place();
   await page.evaluate(() => document.querySelector('main')?.toggleAttribute('hidden'));
@@ -231,19 +231,19 @@ it('finds stock by the keys, and tells why there is so much of it', async () => 
   });
   answers[0]?.resolve(STOCK);
   await page.getByText('8826 直筒水洗牛仔裤').waitFor();
-  // What fits is there before the answer, and what is typed meanwhile is asked for in one go.
+  // The shown products are filtered before the answer, and all that is typed meanwhile goes into one search.
   await page.keyboard.type('M30');
   await page.getByText('8826 直筒水洗牛仔裤').waitFor({ state: 'detached' });
   await page.keyboard.type('7');
   answers[1]?.resolve([]);
   answers[2]?.resolve(STOCK.filter(({ code }) => code.startsWith('M307')));
   await expect.poll(() => keywords).toEqual(['', 'M', 'M307']);
-  // The keys lead into the list that the answer has brought.
+  // The arrow keys lead into the list that the answer has brought.
   await page.locator('[data-found="M307"]').waitFor();
   await press(page, 'ArrowDown', 'Enter', 'ArrowDown', 'ArrowDown', 'Enter');
   await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/L' }).waitFor();
   await page.getByText('石狮恒泰制衣 郑国辉').waitFor();
-  // The next size is one key further.
+  // One key leads on to the next size.
   await press(page, 'ArrowDown', 'Enter');
   await page.getByRole('heading', { name: 'M307 加绒连帽卫衣 藏青/XL' }).waitFor();
   await page.getByLabel('扫码，或输入款号、拼音').fill('没有');

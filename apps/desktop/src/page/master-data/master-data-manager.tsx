@@ -29,12 +29,12 @@ const LONGEST_NAME = 32;
 export interface MasterDataManagerProps {
   readonly title: string;
   readonly permissions: readonly string[];
-  /** In the order of the tabs; one alone has none. */
+  /** The kinds of names, in the order of the tabs. A single one has no tabs. */
   readonly types: readonly [DictionaryType, ...DictionaryType[]];
-  /** How the tenant calls colours and sizes. */
+  /** The tenant's own words for colours and sizes. */
   readonly specAxisLabels?: SpecAxisLabels | undefined;
   readonly disabled?: boolean;
-  /** After every name that was added, changed or deleted. */
+  /** Called after a name was added, changed or deleted. */
   readonly onChanged?: () => void;
 }
 

@@ -22,7 +22,7 @@ it('adds, renames and deletes by the keys alone', async () => {
   await name.press('Enter');
   await page.getByText('已更新客户标签「年结」').waitFor();
   await name.waitFor({ state: 'detached' });
-  // The form has taken the keys along: they go on in its row.
+  // The focus goes on in the row when the form is gone.
   await expect.poll(() => row?.locator(':focus').textContent()).toBe('重命名');
 
   await row?.getByRole('button', { name: '删除' }).press('Enter');
@@ -46,7 +46,7 @@ it('says who may add no name before it is typed, and offers nothing else that is
   expect(await field.isDisabled()).toBe(true);
   expect(await field.getAttribute('placeholder')).toBe('当前账号无权新增分类');
   expect(await page.getByRole('listitem').getByRole('button').count()).toBe(0);
-  // Whoever sells a new colour names it.
+  // A user who may sell can add a colour.
   await page.getByRole('tab', { name: '颜色' }).click();
   await page.getByPlaceholder('输入颜色名称').fill('军绿');
 });
@@ -113,7 +113,7 @@ it('a finger sees what it can press before it presses it', async () => {
     const place = { x: x + width - 16, y: y + height / 2 };
     await session.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [place] });
     await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
-    // Longer than between the taps of a double tap.
+    // Longer than the time between the taps of a double tap.
     await page.waitForTimeout(600);
   };
   await tap();

@@ -6,11 +6,11 @@ import { Desk, Store } from '../state/index.ts';
 
 export interface MasterDataState {
   readonly type: DictionaryType;
-  /** Undefined until they are read. */
+  /** Undefined until the entries are read. */
   readonly entries: readonly MasterDataEntry[] | undefined;
-  /** To be added. */
+  /** The name that is typed to be added. */
   readonly newName: string;
-  /** The entry that gets another name, and that name. */
+  /** The entry that is being renamed, with its new name. */
   readonly renamed: { readonly id: string; readonly name: string } | undefined;
 }
 
@@ -18,7 +18,7 @@ export interface MasterDataState {
 export class MasterData {
   readonly store: Store<MasterDataState>;
   readonly desk = new Desk('');
-  /** How the tenant calls colours and sizes. */
+  /** The tenant's own words for colours and sizes. */
   specAxisLabels: SpecAxisLabels | undefined;
   private readonly onChanged: () => void;
   private reading = 0;
@@ -44,7 +44,7 @@ export class MasterData {
     void this.read();
   }
 
-  /** Only the answer to the last question counts. */
+  /** Reads the names. Only the answer to the last reading counts. */
   async read(): Promise<void> {
     const { desk, noun } = this;
     const reading = ++this.reading;
@@ -63,7 +63,7 @@ export class MasterData {
     const { type, newName } = store.get();
     const name = newName.trim();
     if (!name || desk.isBusy) return;
-    // The next one is typed while this one is added.
+    // Emptied at once, so that the next name can be typed while this one is added.
     store.set({ newName: '' });
     const isAdded = await this.change('新增', name, () =>
       account.createMasterData({ type, name, ...this.labels }),
@@ -102,7 +102,7 @@ export class MasterData {
     const { type } = store.get();
     const isDone = await desk.run(`${verb}${noun}失败`, write, { success: `已${verb}${noun}「${name}」` });
     if (!isDone) return false;
-    // Another kind may be shown by now, whose fields are its own.
+    // Another kind may be shown by now, which has other fields.
     if (type === store.get().type) {
       onWritten();
       await this.read();

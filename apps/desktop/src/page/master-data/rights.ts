@@ -1,7 +1,7 @@
 import { hasAnyPermission } from '@marwinto/shared/access';
 import type { DictionaryType } from '@marwinto/shared/bridge';
 
-/** What the user may do with the names of one kind. The application refuses the rest on its own. */
+/** The user's rights on the names of one kind, for the screen. The application checks them itself. */
 export interface MasterDataRights {
   readonly canAdd: boolean;
   readonly canRename: boolean;
@@ -17,7 +17,7 @@ export function rightsOf(type: DictionaryType, permissions: readonly string[]): 
   }
   const area = type === 'category' ? 'goods.product' : 'goods.spec_master';
   return {
-    // Whoever buys or sells a new colour or size names it on the way.
+    // A new colour or size may also be added while goods are bought or sold.
     canAdd: may(`${area}.create`) || (type !== 'category' && may('goods.purchase.create', 'sales.create')),
     canRename: may(`${area}.edit`),
     canDelete: may(`${area}.delete`),

@@ -32,7 +32,7 @@ const RETAIL = CUSTOMERS.map(
   }),
 );
 
-/** A walk-in customer of years. */
+/** A walk-in customer with years of trade. */
 const [receipt, sale] = STATEMENT.flows;
 const THOUSANDS = Array.from({ length: 5000 }, (_, index) => ({
   ...(index % 3 === 0 ? receipt : sale),

@@ -97,7 +97,7 @@ it('opens a balance and a ranked product down to their bills', async () => {
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: '拿货排行' }).click();
   await page.getByRole('button', { name: 'M307' }).click();
-  // 36 pieces, 60 more, and 12 that came back.
+  // The sums of 36 pieces, 60 more, and 12 that came back.
   for (const sum of ['3,060.00', '5,100.00', '−1,020.00'])
     await page.getByRole('cell', { name: sum }).waitFor();
 });
@@ -131,7 +131,7 @@ it('leads down a statement of years to its first event, also after a failure', a
   await page.getByRole('tab', { name: '往来对账' }).click();
   const list = page.getByRole('list', { name: /往来流水列表/ });
   await list.getByText('第1笔').waitFor();
-  // The next page may have been asked for already, but not all that nobody has come to.
+  // The next page may have been asked for already, but not all the others.
   const asked = await screens.calls('readPartnerStatement');
   expect(new Set(asked.map((call) => JSON.stringify(call))).size).toBeLessThan(3);
   const goDown = () => list.evaluate((element) => element.scrollTo(0, element.scrollHeight));
@@ -235,7 +235,7 @@ it('takes no scanned goods for a name', async () => {
   await sendKeys(page, [...'6901234567890', 'Enter']);
   await expect.poll(() => remark.inputValue()).toBe(`${CHEN.remark}。`);
   expect(await screens.calls('savePartner')).toEqual([]);
-  // No scanner goes on after such a pause.
+  // Longer than any pause within a scan.
   await page.waitForTimeout(500);
   await remark.press('Enter');
   await page.getByText('客户信息已更新').waitFor();

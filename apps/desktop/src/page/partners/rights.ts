@@ -1,11 +1,11 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 
-/** What the user may do with partners. The application refuses the rest on its own. */
+/** The user's rights on partners, for the screen. The application checks them itself. */
 export interface PartnerRights {
   readonly canCreate: boolean;
   readonly canEdit: boolean;
-  /** May collect from the customer or pay the supplier, and so see which bills are open. */
+  /** Whether the user may collect from customers or pay suppliers, and so see which bills are open. */
   readonly canSettle: boolean;
   readonly canAdjustPoints: boolean;
 }

@@ -20,17 +20,17 @@ import { RowFields } from './row-fields.tsx';
 
 export interface DocumentImageImportProps {
   readonly photos: PhotoImport;
-  /** Whom the bill is for. */
+  /** The customer or supplier of the bill. */
   readonly party: ReactNode;
-  /** The bill can't be filled at present. */
+  /** True while the bill can't be filled. */
   readonly disabled?: boolean;
-  /** What the bill's own desk has to say. */
+  /** The messages of the bill's own desk. */
   readonly messages?: ReactNode;
-  /** Back to the bill, filled or not. */
+  /** Leads back to the bill, whether it was filled or not. */
   readonly onLeave: () => void;
 }
 
-/** A photographed document in the places of the bill that is made of it. */
+/** Reviews a photographed document in the places of the bill that is made from it. */
 export function DocumentImageImport(props: DocumentImageImportProps) {
   const { photos, party, disabled = false, messages, onLeave } = props;
   const { picture, rows, error, remedy } = useStore(photos.store);
@@ -154,7 +154,7 @@ function ImportFoot({ photos, disabled, onLeave }: ImportFootProps) {
 /** Whether what looks like a return was bought. */
 const QUESTION = '[aria-current] [type="checkbox"]:not(:checked)';
 
-/** The keys go to what the row in hand still lacks, or to the corner that leads to a photograph. */
+/** Focuses what the row in hand still lacks, or the corner that leads to a photograph. */
 function useLead(photos: PhotoImport, place: RefObject<HTMLElement | null>): void {
   const { lead } = useStore(photos.store);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when the keys are led there.
@@ -165,7 +165,7 @@ function useLead(photos: PhotoImport, place: RefObject<HTMLElement | null>): voi
     const { rows, current } = photos.store.get();
     const row = rows.find((each) => each.place === current);
     const doubted = row?.proposals ? 'select-one' : 'text';
-    // A blank price that says whose it is lacks nothing.
+    // An empty price field that names the customer's price lacks nothing.
     const next =
       fields.find(({ value, placeholder }) => !value && !placeholder) ??
       fields.find(({ type }) => type === doubted);

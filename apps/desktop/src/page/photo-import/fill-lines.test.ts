@@ -73,7 +73,7 @@ it('takes no figure onto the bill that is half typed after the key was pressed',
 it('leaves a price that a customer has not written to the counter', () => {
   const [line] = fill('sales', rowOf(1, 'M307-藏青M', 4, 80), rowOf(2, 'M307-藏青L', 2, null)) as [CartLine];
   expect(line).toMatchObject({ quoteStatus: 'idle', quoteLoaded: false });
-  // Whoever the customer turns out to be: what he wrote holds, and the rest costs him his own price.
+  // The prices on the paper hold for every customer, and the others follow the customer's own.
   const product = findProduct('M307');
   let lines: readonly CartLine[] = [line];
   for (const [customerId, factor] of [

@@ -11,7 +11,7 @@ export type FilledLines =
 const INCOMPLETE = '请逐行核对规格、基础数量和基础单价';
 const TWICE = '同一规格有多行，请手动合并后填入';
 
-/** One line for each product, in the order of the paper. */
+/** Makes one line for each product, in the order of the paper. */
 export function fillLines(
   rows: readonly OcrImportRow[],
   goods: ReadonlyMap<string, MatchedGoods>,
@@ -41,7 +41,7 @@ export function fillLines(
   return { lines: [...lines.values()].map(markWritten) };
 }
 
-/** Only for prices that the paper leaves open somebody has to be asked. */
+/** Marks the prices that the paper gives, so that quotes are only asked for where it gives none. */
 function markWritten(line: CartLine): CartLine {
   const { qtyBySku, priceEditedBySku = {} } = line;
   const taken = Object.keys(qtyBySku).filter((sku) => qtyBySku[sku]);

@@ -5,33 +5,33 @@ import type { CartSku, PickerProduct } from '../bills/index.ts';
 import { quantityText } from '../controls/index.ts';
 import type { KnownProduct } from '../workspaces/index.ts';
 
-/** "箱(12件)" too. */
+/** Also matches units such as "箱(12件)". */
 const PACK_UNIT = new RegExp(`\\d|${PACK_UNIT_PRESETS.join('|')}`);
 
-/** What is photographed: a supplier's delivery note, or a customer's order. */
+/** The kind of document that is photographed: a supplier's delivery note, or a customer's order. */
 export type ImportScene = 'purchase' | 'sales';
 
 /** A line of the photographed document, as the user reviews it. */
 export interface OcrImportRow {
-  /** Which one it is on the paper, from 1 on. */
+  /** The number of the line on the paper, from 1 on. */
   readonly place: number;
   readonly source: RecognizedDocumentRow;
-  /** What looks like a return was bought all the same. */
+  /** True when the user has confirmed that a line which looks like a return was bought. */
   readonly acknowledged: boolean;
-  /** What fits the words on the paper, though maybe in no colour and size of theirs. */
+  /** The product that fits the words on the paper, though maybe in none of its colours and sizes. */
   readonly productId?: string | undefined;
   /** The id of the chosen SKU, or empty. */
   readonly sku: string;
-  /** What may be meant where that isn't certain. The single one of a known product is chosen already. */
+  /** The SKUs that may be meant, where that isn't certain. The only SKU of a known product is chosen already. */
   readonly proposals?: readonly string[] | undefined;
-  /** In the base unit of the goods, as the price is. */
+  /** The quantity in the base unit of the goods. The price is per base unit too. */
   readonly quantity: number | null;
   readonly price: number | null;
-  /** What was read is far from what the goods cost as a rule. */
+  /** True when the price on the paper is far from the usual price of the goods. */
   readonly isPriceImplausible?: boolean;
-  /** What the user has entered in place of what was read. */
+  /** The values that the user has entered in place of those on the paper. */
   readonly typed?: Partial<Pick<OcrImportRow, 'quantity' | 'price'>> | undefined;
-  /** The user has had it in hand. */
+  /** True once the user has had the row in hand. */
   readonly isChecked: boolean;
 }
 
@@ -57,7 +57,7 @@ export function doubtOf(row: OcrImportRow, scene: ImportScene): string {
   if (isReturnPending(row)) return source.suspectedReturnWarning ?? '';
   if (!sku) return missingGoodsOf(row);
   if (quantity === null) return source.quantity === null ? '数量看不清' : '单位对不上';
-  // The counter knows what its customers pay.
+  // On a sale the counter knows the customer's price.
   if (price === null && scene === 'purchase') return '单价看不清';
   if (isChecked) return '';
   if (proposals) return `单上是「${source.color}」`;
@@ -72,24 +72,24 @@ function missingGoodsOf({ productId, proposals, source: { candidateIds } }: OcrI
   return candidateIds.length === 1 ? '有一款可能对得上，请核对' : '没有匹配的商品';
 }
 
-/** Nobody needs the goods a second time on file. */
+/** Whether the goods can be added as a new product: nothing on file may be meant. */
 export function isUnknownProduct(row: OcrImportRow): boolean {
   const { productId, sku, source } = row;
   return !sku && !productId && source.candidateIds.length === 0 && isGoods(row);
 }
 
-/** The goods as the paper calls them. */
+/** The name of the goods on the paper. */
 export function nameOf({ label }: RecognizedDocumentRow): string {
   return label.replaceAll('__', ' ');
 }
 
-/** Some write the colour and the size into the name. */
+/** The colour and the size on the paper, without those that stand in the name already. */
 export function writtenSpecOf(source: RecognizedDocumentRow): string {
   const words = nameOf(source).split(' ');
   return [source.color, source.size].filter((part) => part && !words.includes(part)).join(' ');
 }
 
-/** What the paper says of goods that aren't on file: its other rows have their other colours and sizes. */
+/** Collects what the paper tells of goods that aren't on file. Its other rows have their other colours and sizes. */
 export function knownProductOf(
   { source }: OcrImportRow,
   rows: readonly OcrImportRow[],
@@ -97,7 +97,7 @@ export function knownProductOf(
 ): KnownProduct {
   const sources = rows.map((row) => row.source).filter(({ label }) => label === source.label);
   const { price, priceUnit, unit } = source;
-  // Nobody knows yet how many pieces a pack has.
+  // The price of a pack isn't taken over, because the number of its pieces isn't known yet.
   const isPiecePrice = price !== null && !PACK_UNIT.test(priceUnit ?? unit ?? '');
   return {
     code: nameOf(source),
@@ -130,7 +130,7 @@ export function amountOf({ quantity, price }: OcrImportRow): number | null {
   return quantity === null || price === null ? null : safeMultiply(price, quantity);
 }
 
-/** What the rows come to that will be on the bill. */
+/** Sums up the rows that will be on the bill. */
 export function sumImportRows(
   rows: readonly OcrImportRow[],
   goods: ReadonlyMap<string, MatchedGoods>,

@@ -42,12 +42,12 @@ export interface ImportRowsProps {
 
 const LABEL = '单上的行';
 
-/** Down from the search. */
+/** Moves the focus down from the search. */
 export function focusImportRows(workspace: Element | null | undefined): void {
   workspace?.querySelector<HTMLElement>(`ul[aria-label="${LABEL}"]`)?.focus();
 }
 
-/** What was read from the photograph, in the place of the products. */
+/** The rows that were read from the photograph, in the place of the products. */
 export function ImportRows({ photos, onCreateProduct }: ImportRowsProps) {
   const { rows, products, current, isBusy, error } = useStore(photos.store);
   const goods = useMemo(() => indexGoods(products), [products]);
@@ -166,7 +166,7 @@ function quantityTextOf({ source, quantity }: OcrImportRow, goods: MatchedGoods 
   return goods && quantity !== null ? `${quantityText(quantity)} ${goods.product.baseUnitName}` : '—';
 }
 
-/** Its colour and size, and how the paper counts and prices what is counted in another unit here. */
+/** The colour and size of a row, and the quantity and price on the paper where another unit is counted here. */
 function specTextOf(row: OcrImportRow, goods: MatchedGoods | undefined): string {
   const { source, quantity, price } = row;
   if (!goods) return writtenSpecOf(source);

@@ -25,7 +25,7 @@ it('one search matches all colours of a new style, and no other goods', () => {
   expect(matched.map(({ sku, quantity, price }) => [sku, quantity, price])).toEqual([
     ['M307-藏青M', 3, 50],
     ['M307-酒红M', null, 50],
-    // A colour that it doesn't come in is the user's to choose.
+    // A colour that the product doesn't come in is left for the user to choose.
     ['', 2, 50],
     ['', null, null],
   ]);

@@ -4,7 +4,7 @@ import { doubtOf, type ImportScene, isGoods, nameOf, type OcrImportRow } from '.
 
 export type MatchRules = typeof import('./matching.ts');
 
-/** What the catalogue is asked for the goods of a delivery note. */
+/** The rows of a delivery note, as the catalogue is asked for their goods. */
 export function toImageInput(
   sources: readonly RecognizedDocumentRow[],
   supplierId: string,
@@ -33,7 +33,7 @@ export function nameProducts(
   }));
 }
 
-/** What was recognised, as rows to review: first those that need a look, then those that aren't taken over. */
+/** Makes the rows to review: those that need a look come first, and those that aren't taken over come last. */
 export function readRows(
   rules: MatchRules,
   sources: readonly RecognizedDocumentRow[],
@@ -57,7 +57,7 @@ function readRow(
 ): OcrImportRow {
   const find = (id: string | null) => products.find(({ businessId }) => businessId === id);
   const product = find(recognized.productId);
-  // What isn't on sale any more can't be chosen.
+  // Goods that are no longer on sale can't be chosen.
   const candidates = recognized.candidateIds.flatMap((id) => find(id) ?? []);
   const source = { ...recognized, candidateIds: candidates.map(({ businessId }) => businessId) };
   const fitting = fitProduct(rules, source, product, scene);
@@ -110,7 +110,7 @@ function matchRow(
   };
 }
 
-/** The SKU that has the colour and size on the paper, else those that may be meant. A single one is chosen at once. */
+/** Finds the SKU with the colour and size on the paper, else those that may be meant. A single one is chosen. */
 function fitSkus(
   { matchOcrSku, proposeOcrSkus }: MatchRules,
   source: RecognizedDocumentRow,
@@ -134,7 +134,7 @@ function fitProduct(
 ): Pick<OcrImportRow, 'productId' | 'sku' | 'proposals' | 'quantity' | 'price' | 'isPriceImplausible'> {
   const { reviewOcrAmounts } = rules;
   const { quantity } = reviewOcrAmounts(source, product, scene);
-  // Whoever reads the quantity from the photograph needn't type the price as well.
+  // Without a quantity the price is read for one piece, so that the user needn't type it as well.
   const { price, isPriceImplausible } = reviewOcrAmounts(
     { ...source, quantity: source.quantity || 1 },
     product,

@@ -29,7 +29,7 @@ function Photographed({ isGiven = true }: { readonly isGiven?: boolean }) {
   );
 }
 
-/** Photographs aren't drawn with lines, but these can be. */
+/** Paints the drawn note as a PNG, because the import takes no SVG. */
 async function paintNote(): Promise<File> {
   const image = new Image();
   image.src = note;

@@ -23,11 +23,11 @@ import { type Photograph, readPhotograph } from './photograph.ts';
 
 export interface PhotoImportOptions {
   readonly scene: ImportScene;
-  /** Whom a delivery note comes from; empty before he is chosen. */
+  /** The supplier of a delivery note; empty before one is chosen. */
   readonly supplierId?: () => string;
-  /** Rows can be matched with what it has at hand and what it found last. */
+  /** The product search of the bill. Rows can be matched with the products that it has found. */
   readonly search: () => ProductSearch;
-  /** Puts the lines into a blank bill, and answers whether they are there. */
+  /** Puts the lines into a blank bill, and resolves with whether they are there. */
   readonly accept: (lines: CartLines, confirm: Confirm | null) => Promise<boolean>;
 }
 
@@ -37,20 +37,20 @@ interface ShownPicture {
 }
 
 export interface PhotoImportState {
-  /** It stands in the places of the bill. */
+  /** True while the photograph stands in the places of the bill. */
   readonly isOpen: boolean;
   readonly isBusy: boolean;
   readonly error: string;
-  /** What helps against the error: a better photograph, or the same one once more. */
+  /** The remedy for the error: a better photograph, or the same one once more. */
   readonly remedy: 'photograph' | 'retry' | null;
   readonly picture: ShownPicture | null;
-  /** Those that need a look come first. */
+  /** The rows to review. Those that need a look come first. */
   readonly rows: readonly OcrImportRow[];
-  /** All that the rows are matched with, and what else they may mean. */
+  /** The products that the rows are matched with, or that they may mean. */
   readonly products: readonly PickerProduct[];
   /** The place of the row in hand. */
   readonly current: number;
-  /** Raised whenever the keys go to the row in hand. */
+  /** Raised whenever the focus is to go to the row in hand. */
   readonly lead: number;
 }
 
@@ -62,7 +62,7 @@ export interface PhotoImportDraft {
 const NOTHING = { picture: null, rows: [], products: [], current: 0 } as const;
 const NONE: readonly PickerProduct[] = [];
 const PRICE_MODES: Readonly<Record<ImportScene, PriceMode>> = { purchase: 'cost', sales: 'retail' };
-/** What is said of a picture that was read, but holds no goods. */
+/** Matches the errors about a picture that was read, but holds no goods. */
 const NO_GOODS = /明细|必需列|表头/;
 const REPLACE_ROWS = {
   title: '换一张照片？',
@@ -91,13 +91,13 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
   writeDown: () => Promise<void> = async () => undefined;
   private readonly options: PhotoImportOptions;
   private rules: MatchRules | undefined;
-  /** The last one that couldn't be recognised. */
+  /** The last photograph that couldn't be recognised. */
   private failed: Photograph | undefined;
   private isFilling = false;
-  /** The same list as long as nothing in it changes: it fills a menu of thousands. */
+  /** Stays the same list until something in it changes, because it fills a menu of thousands. */
   private lastOffered: readonly PickerProduct[] = [];
   private offeredOf: readonly (readonly PickerProduct[])[] = [];
-  /** Something would be lost with the rows. */
+  /** True when the rows hold work that a new photograph would replace. */
   private isEdited = false;
 
   constructor(options: PhotoImportOptions) {
@@ -109,7 +109,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     return this.options.search();
   }
 
-  /** What a row can be matched with: what the paper suggests comes first. */
+  /** The products to match a row with. Those that the paper suggests come first. */
   get offered(): readonly PickerProduct[] {
     const { source, store } = this.search;
     const lists = [this.store.get().products, source.ownProducts(), store.get().found?.products ?? NONE];
@@ -143,7 +143,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     this.store.set({ isOpen: true, lead: this.store.get().lead + 1 });
   }
 
-  /** The rows wait for the user's return. */
+  /** Hides the rows, which wait for the user's return. */
   close(): void {
     this.store.set({ isOpen: false });
   }
@@ -155,13 +155,13 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     await this.read(() => readPhotograph(file));
   }
 
-  /** The same photograph once more, after the line or the server has failed. */
+  /** Tries the same photograph again, after the connection or the server has failed. */
   async retry(): Promise<void> {
     const { failed } = this;
     if (failed && !this.store.get().isBusy) await this.read(async () => failed);
   }
 
-  /** They stand where the search shows what it has found. */
+  /** Clears the search, because the rows stand where it shows its results. */
   private showRows(): void {
     this.search.type('');
   }
@@ -177,7 +177,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
       const recognized = await this.recognize(photograph);
       this.show(photograph);
       this.isEdited = false;
-      // Whoever has begun a search meanwhile goes on there.
+      // The focus stays in the search if the user has begun one meanwhile.
       const { lead } = this.store.get();
       this.store.set({ ...recognized, lead: this.search.keyword ? lead : lead + 1 });
     } catch (cause) {
@@ -234,14 +234,14 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     return this.rules;
   }
 
-  /** Takes a row in hand. The one before it has been seen to. */
+  /** Takes a row in hand, and marks the one before it as checked. */
   choose(place: number): void {
     const { current, rows } = this.store.get();
     if (place === current) return;
     this.store.set({ current: place, rows: changeRow(rows, current, { isChecked: true }) });
   }
 
-  /** Leads on: to the next row that needs a look. Answers whether there is one. */
+  /** Leads to the next row that needs a look. Returns whether there is one. */
   goOn(): boolean {
     const { current } = this.store.get();
     this.store.set({ rows: changeRow(this.store.get().rows, current, { isChecked: true }) });
@@ -285,7 +285,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
     await this.match(place, product, sku);
   }
 
-  /** What was scanned or named in the search. A row that has its goods doesn't lose them by the way. */
+  /** Matches the row in hand with a product that was scanned or found, unless the row has its goods already. */
   async takeFound(product: PickerProduct): Promise<boolean> {
     const { rows, current } = this.store.get();
     const isMissing = rows.some(({ place, sku }) => place === current && !sku);
@@ -355,7 +355,7 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
       const records = await account.ocrProducts([...ids], true);
       return records.map((record) => fromAdminProduct(record, PRICE_MODES[this.scene]));
     } catch {
-      // The bill itself is checked when it is booked.
+      // A failed reading is ignored, because the bill is checked when it is booked.
       return products;
     }
   }

@@ -2,16 +2,16 @@ import { NO_PICTURE } from '../images/index.ts';
 
 /** A picture that can be recognised, as data addresses. */
 export interface Photograph {
-  /** As it is sent. */
+  /** The picture that is sent. */
   readonly image: string;
-  /** As it is shown: a smaller one, which is drawn and kept faster. */
+  /** The picture that is shown: a smaller one, which is drawn and kept faster. */
   readonly preview: string;
 }
 
 export const PICTURE_TYPES = 'image/jpeg,image/png,image/webp';
-/** The longest address that is taken. */
+/** The longest data address that the server takes. */
 const MAX_LENGTH = 28_000_000;
-/** Small print can still be read on it, and no picture of this size is too large. */
+/** At this size small print can still be read, and no picture is too large to be sent. */
 const SENT_EDGE = 4096;
 const SHOWN_EDGE = 2000;
 
@@ -40,7 +40,7 @@ async function draw(picture: ImageBitmap, longestEdge: number): Promise<string> 
   const canvas = new OffscreenCanvas(width, height);
   const context = canvas.getContext('2d');
   if (!context) throw new Error('图片读取失败');
-  // Paper, where the picture is transparent.
+  // Transparent parts turn white like paper.
   context.fillStyle = '#fff';
   context.fillRect(0, 0, width, height);
   context.drawImage(picture, 0, 0, width, height);

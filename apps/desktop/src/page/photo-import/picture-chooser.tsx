@@ -5,7 +5,7 @@ import { PICTURE_TYPES } from './photograph.ts';
 
 export interface PictureChooserProps {
   readonly photos: PhotoImport;
-  /** What opens the window's own dialog for files. */
+  /** Draws the button that opens the window's own dialog for files. */
   readonly children: (choose: () => void) => ReactNode;
 }
 

@@ -32,7 +32,7 @@ const GOODS: readonly RecordedGoods[] = [
 const OWNER = {
   stored: { ...loginData, user: { ...loginData.user, isSuperAdmin: true }, catalogVerified: true },
 };
-/** A picture of anything: what is recognised is given. */
+/** Any picture will do, because the recognised rows are given. */
 const IMAGE = 'data:image/png;base64,AAAA';
 
 it.each(Object.entries({ ...NOTE_CELLS, ...NOTE_LAYOUTS }))(
@@ -56,7 +56,7 @@ function separateNotes(text: string): readonly (readonly [note: string, lines: s
 
 const inOrder = (rows: readonly OcrImportRow[]) => rows.toSorted((a, b) => a.place - b.place);
 
-/** The whole way from the cells on the paper. */
+/** Reads a note all the way from the cells on the paper. */
 async function readNote(database: Database, note: string): Promise<readonly string[]> {
   const { session } = openSession({ 'ocr.recognizePurchaseTable': answered(ocrTableOf(note)) }, OWNER);
   const sources = await recognizeDocumentInSession(session, { scene: 'purchase', image: IMAGE }, reader);

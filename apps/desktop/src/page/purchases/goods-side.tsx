@@ -22,7 +22,7 @@ import { useRestock } from './use-restock.tsx';
 export interface GoodsSideProps {
   readonly models: PurchaseModels;
   readonly kind: PurchaseKind;
-  /** A photographed note is in the places of the bill. */
+  /** True while a photographed delivery note stands in the places of the bill. */
   readonly isImporting: boolean;
   readonly rights: PurchaseRights;
   readonly search: RefObject<HTMLInputElement | null>;
@@ -81,7 +81,7 @@ export function GoodsSide(props: GoodsSideProps) {
           covers={covers}
           lines={isImporting ? NO_LINES : lines}
           actions={actions}
-          // Only the archive tells what goods cost.
+          // Purchase prices come from the product archive, which not every user may see.
           showsPrice={rights.seesPrices && rights.canViewProducts}
           onCreateProduct={createProduct}
           onLeave={onLeave}

@@ -38,18 +38,18 @@ import type { PurchaseRights } from './rights.ts';
 export interface PurchaseBillProps {
   readonly desk: PurchaseDesk;
   readonly bill: PurchaseBillModels;
-  /** Where a delivery note can be photographed. */
+  /** The import of photographed delivery notes, where the user may use it. */
   readonly photos: PhotoImport | undefined;
   readonly rights: PurchaseRights;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;
   readonly onCreateSupplier?: ((wanted: WantedPartner) => void) | undefined;
-  /** Back to the search; the same function for all rows. */
+  /** Leads back to the search. It must be the same function for all rows. */
   readonly onLeave: () => void;
 }
 
-/** What is on the bill. */
+/** The lines of the bill. */
 export function PurchaseBill(props: PurchaseBillProps) {
   const { desk, bill, specAxisLabels, place, onLeave } = props;
   const { form } = bill;
@@ -100,7 +100,7 @@ export function PurchaseBill(props: PurchaseBillProps) {
   );
 }
 
-/** Whom the goods come from, and what can be done with the bill as a whole. */
+/** The supplier, and the actions on the bill as a whole. */
 function BillHead(props: PurchaseBillProps) {
   const {
     desk,
@@ -168,7 +168,7 @@ function BillHead(props: PurchaseBillProps) {
   );
 }
 
-/** What the shop owes, or what it has paid ahead. */
+/** The shop's debt to the supplier, or what it has paid ahead. */
 function Owed({ supplier: { balance } }: { readonly supplier: PartnerEntry }) {
   if (balance === undefined) return null;
   const amount = yuanText(Math.abs(balance));
@@ -193,7 +193,7 @@ function BillMessages({
     form.store.set({ isFound: false });
     if (!isUnsettled) desk.setStatus(`上次没有提交的${form.noun}还在，请核对后继续`);
   }, [desk, form, isFound, isUnsettled]);
-  // The ticket doesn't wait until the lists are read again.
+  // The ticket has a busy state of its own, so that it doesn't wait until the lists are read again.
   const [isPrinting, setBusy] = useState(false);
   const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
   usePassing(isEmpty ? '' : booked, () => form.store.set({ booked: '' }));

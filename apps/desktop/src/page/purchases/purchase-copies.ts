@@ -14,7 +14,7 @@ import type { PurchaseDesk } from './purchase-desk.ts';
 import type { PurchaseForm } from './purchase-form.ts';
 import type { PurchaseRights } from './rights.ts';
 
-/** Starts a new purchase from a recorded one, which may give way to it. */
+/** Starts a new purchase from a recorded one, which is voided first if asked for. */
 export class PurchaseCopies {
   private readonly desk: PurchaseDesk;
   private readonly form: PurchaseForm;
@@ -33,12 +33,12 @@ export class PurchaseCopies {
         const { items } = await account.listPurchaseOrders(billNo);
         return items.find((item) => item.billNo === billNo)?.cancelled === true;
       },
-      // It shows in the list with the next look, whether or not that can be read now.
+      // A failed reading is ignored, because the next one shows the voided order too.
       onVoided: () => desk.readLists().catch(() => undefined),
     });
   }
 
-  /** Answers whether the copy is in the form. */
+  /** Resolves with whether the copy is in the form. */
   async handleCopyOrReopenPurchase(
     billNo: string,
     voidFirst: boolean,
@@ -61,7 +61,7 @@ export class PurchaseCopies {
     return isCopied;
   }
 
-  /** Goes on where the program was ended between the void and the copy. */
+  /** Goes on with a reopening that a crash has cut off between the void and the copy. */
   resume(): Promise<void> {
     return this.copies.resume();
   }
@@ -74,7 +74,7 @@ export class PurchaseCopies {
       ? { id: partnerId, name: partnerName || '供应商', isDefaultWalkIn: false }
       : (form.supplier ?? null);
     const ids = [...new Set(prefill.lines.map((line) => line.productBusinessId))];
-    // Without them the copy knows the sizes alone that were bought.
+    // Without the products, the copy would only offer the sizes that were bought.
     const products = await readGoods(ids);
     const lines = mapOrderPrefillToCartLines(
       prefill,

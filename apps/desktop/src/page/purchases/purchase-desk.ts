@@ -9,7 +9,7 @@ import { type PartnerEntry, type PickerProduct, partnerEntryOf } from '../bills/
 import { Desk, type DeskWrite, PagedList, Store, type Till } from '../state/index.ts';
 import { Restock } from './restock.ts';
 
-/** Goods that come in, or go back to who has sent them. */
+/** Goods that come in, or go back to the supplier. */
 export type PurchaseKind = 'order' | 'return';
 
 export interface RecordsQuery {
@@ -23,7 +23,7 @@ export interface RecordsQuery {
 export type RecordList<Item> = PagedList<Item, RecordsQuery>;
 
 export interface AtHand {
-  /** The first of them gets a bill for which nobody was chosen. */
+  /** The suppliers at hand. The first one gets a bill for which none was chosen. */
   readonly suppliers: readonly PartnerEntry[];
   readonly products: readonly PickerProduct[];
 }
@@ -32,10 +32,10 @@ const LIMIT = 50;
 
 type ListOf<Item> = (keyword: string, options: ListOptions) => Promise<DocumentListPage<Item>>;
 
-/** What the forms and the records of purchases share. */
+/** The state that the forms and the records of purchases share. */
 export class PurchaseDesk extends Desk {
   readonly till: Till;
-  /** What there is before anything is searched for. */
+  /** The suppliers and products that are offered before anything is searched for. */
   readonly atHand = new Store<AtHand>({ suppliers: [], products: [] });
   readonly restock = new Restock();
   readonly orders = createRecords<PurchaseOrderListItem>((...query) => account.listPurchaseOrders(...query));
@@ -50,7 +50,7 @@ export class PurchaseDesk extends Desk {
     this.readProducts = readProducts;
   }
 
-  /** What somebody has looked at is read again, by what was asked for last. */
+  /** Reads again the lists that were opened before, with their last query. */
   readonly readLists = async (): Promise<void> => {
     const lists = [this.orders, this.returns].filter(({ store }) => store.get().isRead);
     const [{ partners }, products] = await Promise.all([

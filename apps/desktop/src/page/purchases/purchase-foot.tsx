@@ -26,7 +26,7 @@ export interface PurchaseFootProps {
   readonly onSubmit: () => void;
 }
 
-/** What is paid for the goods at once, and the key that books them. */
+/** The payment that goes with the goods, and the key that books the bill. */
 export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   const { isSubmitting, remark, replaces } = useStore(form.store);
   const { lines } = useStore(form.bill.store);
@@ -96,7 +96,7 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
         />
       </Gauge>
       <GaugeReading label="本单欠款">{amountText(difference)}</GaugeReading>
-      {/* The order whose place it takes may be of another day. */}
+      {/* A replaced order may be of another day. */}
       {replaces && (
         <Gauge label="日期">
           <DayInput
@@ -118,7 +118,7 @@ function OrderPayment({ form, isEmpty }: { readonly form: PurchaseForm; readonly
   );
 }
 
-/** Goods that go back lower what the shop owes. */
+/** Returned goods lower the shop's debt. */
 function ReturnReason({ form, amount }: { readonly form: PurchaseForm; readonly amount: number }) {
   const { remark } = useStore(form.store);
   const balance = form.supplier?.balance;

@@ -13,7 +13,7 @@ import { PurchaseCopies } from './purchase-copies.ts';
 import { PurchaseDesk, type PurchaseKind } from './purchase-desk.ts';
 import { PurchaseForm } from './purchase-form.ts';
 
-/** One bill, and the search that its products come from. */
+/** A bill, and the product search that fills it. */
 export interface PurchaseBill {
   readonly form: PurchaseForm;
   readonly search: ProductSearch;
@@ -22,12 +22,12 @@ export interface PurchaseBill {
 export interface PurchaseModels extends Readonly<Record<PurchaseKind, PurchaseBill>> {
   readonly desk: PurchaseDesk;
   readonly copies: PurchaseCopies;
-  /** Delivery notes that become orders. */
+  /** Reads photos of delivery notes into orders. */
   readonly photos: PhotoImport;
   readonly covers: Covers;
-  /** How the scanner is set up now. */
+  /** The scanner's settings, kept up to date by the workspace. */
   scanner: ScannerPreferences;
-  /** What the user may do now. */
+  /** The user's permissions, kept up to date by the workspace. */
   permissions: readonly string[];
 }
 

@@ -81,7 +81,7 @@ interface RecordPlaceProps {
   readonly desk: PurchaseDesk;
   readonly row: PurchaseOrderListItem | PurchaseReturnListItem;
   readonly actions: ReactNode;
-  /** What keeps its payment back. */
+  /** Why the order can't be paid here. */
   readonly problem?: string;
 }
 

@@ -34,7 +34,7 @@ const KINDS: readonly { readonly value: PurchaseKind; readonly label: string }[]
   { value: 'return', label: '退货单' },
 ];
 
-/** What was bought and sent back. */
+/** The recorded purchases and returns. */
 export function PurchaseRecords(props: PurchaseRecordsProps) {
   const { orders, returns } = props.desk;
   return props.kind === 'order' ? (

@@ -21,7 +21,7 @@ export interface PurchaseWorkspaceProps {
   readonly specAxisLabels?: SpecAxisLabelsInput;
   /** Another screen's request to start an order from a recorded one. Each is followed once. */
   readonly copyRequest?: Numbered<OrderCopy> | undefined;
-  /** The forms as the program was last ended over them, and where they are written down. */
+  /** The stored texts of the forms. */
   readonly kept?: Readonly<Record<PurchaseKind | 'photos', KeptText>> | undefined;
   readonly onCreateSupplier?: PurchaseBillProps['onCreateSupplier'];
   /** Opens a new product's form; the product goes onto the bill. */
@@ -45,7 +45,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   const goOn = useCallback(() => search.current?.focus(), []);
   const bill = models[kind];
   const { form } = bill;
-  // Whom the bill is for may come with the list of suppliers.
+  // The bill's supplier may come with the list of suppliers, so this follows the list.
   useStore(desk.atHand);
   const tab: Tab = showsRecords ? 'records' : kind;
   const list = kind === 'order' ? desk.orders : desk.returns;
@@ -71,12 +71,12 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
     onArrival: () => form.bill.closeLines(),
   });
 
-  // Nobody has looked at the records yet: then they are read when somebody does.
+  // The records are read when somebody opens them first.
   useEffect(() => {
     if (showsRecords && !list.store.get().isRead) void list.apply();
   }, [showsRecords, list]);
 
-  // The bill is booked: the next key is a scan for the next one.
+  // After a booking the focus goes to the search, because the next key is a scan for the next bill.
   const { booked, isSubmitting } = useStore(form.store);
   useEffect(() => {
     if (booked) goOn();
@@ -168,7 +168,7 @@ function useCopies(
   const followed = useRef(0);
 
   async function copy(billNo: string, voidFirst: boolean): Promise<void> {
-    // It shows that it waits, and what is scanned meanwhile goes there.
+    // The order's tab shows that the copy is on its way, and takes what is scanned meanwhile.
     if (rights.canCreate) showOrder();
     await copies.handleCopyOrReopenPurchase(billNo, voidFirst, rights, confirm);
   }

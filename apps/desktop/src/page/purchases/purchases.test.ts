@@ -25,7 +25,7 @@ it('takes a delivery by the keys alone: the supplier, goods by size and by pack,
       return { billNo: 'PO-1' };
     },
     searchPartners: async (_, keyword) => {
-      // The lists take their time after the booking; the ticket doesn't.
+      // The lists take long after the booking, but the ticket doesn't wait for them.
       if (isBooked) await new Promise(() => undefined);
       return { partners: SUPPLIERS.filter(({ name }) => name.includes(keyword)) };
     },
@@ -149,7 +149,7 @@ it('searches the records by the keys, and voids the one in hand', async () => {
   await page.getByText('金额 48,600.00 元。作废后将撤销这张进货单对应的库存和账目变动。').waitFor();
   await page.getByRole('button', { name: '确认作废' }).click();
   await page.getByText('已作废进货单 PO-20261222-125557-7fv').waitFor();
-  // Read again by what was asked for last.
+  // The list is read again with the last query.
   await page.getByLabel('隐藏作废').click();
   await expect
     .poll(async () => (await screens.calls('listPurchaseOrders')).at(-1))

@@ -4,7 +4,7 @@ import { Store } from '../state/index.ts';
 
 const LIMIT = 8;
 
-/** What the shop should buy from a supplier again. Without an answer nothing is recommended. */
+/** Recommends goods to buy again from a supplier. Without an answer it recommends nothing. */
 export class Restock {
   readonly store = new Store<{ readonly recommendations: readonly RestockRecommendation[] }>({
     recommendations: [],

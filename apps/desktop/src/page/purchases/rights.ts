@@ -6,9 +6,9 @@ export interface PurchaseRights {
   readonly canViewPurchases: boolean;
   readonly canViewProducts: boolean;
   readonly canSearchSuppliers: boolean;
-  /** What goods cost. */
+  /** Whether the user may see purchase prices. */
   readonly seesPrices: boolean;
-  /** A ticket shows them. */
+  /** Whether the user may print, because tickets show purchase prices. */
   readonly canPrint: boolean;
 }
 

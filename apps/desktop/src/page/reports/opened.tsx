@@ -6,7 +6,7 @@ export interface OpenedProps {
   readonly children: ReactNode;
 }
 
-/** What stands behind a figure, below it. The page moves no further than it takes to see that something has opened. */
+/** The details below a figure. The page scrolls no further than it takes to see that something has opened. */
 export function Opened({ title, children }: OpenedProps) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {

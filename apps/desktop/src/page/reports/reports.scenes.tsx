@@ -26,7 +26,7 @@ export const scenes: Scenes = {
   经营报表: reports(),
   当日: reports({ initialSubTab: 'dashboard' }),
   畅销滞销: reports({ label: '畅销滞销', initialSubTab: 'ranking' }),
-  /** Only the quick ones have arrived. */
+  /** Only the quick figures have arrived. */
   一年的报表: reports(
     {},
     {

@@ -66,7 +66,7 @@ it('opens the money into its flows, page by page, and each flow into its documen
     .getByLabel('资金原单')
     .getByText('杭州丽人坊 陈秀兰 · ¥5,000.00 · 微信 货到后补齐尾款')
     .waitFor();
-  // Another period has other flows.
+  // Another period has other account flows.
   await press(page, '今天');
   await flows.waitFor({ state: 'detached' });
 });
@@ -85,7 +85,7 @@ it('what is open follows the figures above it', async () => {
       ),
     );
   expect(await reads()).toEqual([1, 2, 1]);
-  // Somebody has sold and paid something meanwhile.
+  // Other tills have sold and paid something meanwhile.
   await press(page, '查询');
   await expect.poll(reads).toEqual([2, 4, 2]);
   await expect.poll(() => page.getByRole('list', { name: '账户变动明细' }).locator('> li').count()).toBe(8);

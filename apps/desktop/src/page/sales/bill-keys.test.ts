@@ -55,7 +55,7 @@ it('a product that is on the bill already gets the keys, however far its line is
   await page.keyboard.type('Y613', { delay: 60 });
   await press(page, 'Enter');
   await expect.poll(() => focused(page)).toBe('雾蓝M数量');
-  // The line stays drawn once the list has followed the keys.
+  // The line must still be drawn once the list has followed the focus.
   await page.waitForTimeout(200);
   expect(await focused(page)).toBe('雾蓝M数量');
 });
@@ -103,7 +103,7 @@ describe('a line whose sizes are filled in', () => {
 
   it.each<[string, string, (page: Page) => Promise<void>]>([
     ['Enter', '藏青 12', (page) => press(page, 'Enter Enter')],
-    // What was typed is given up.
+    // Escape gives up what was typed.
     ['Escape', '藏青 28', (page) => press(page, 'Escape')],
     ['a click', '藏青 12', (page) => page.getByLabel('扫码或搜索商品').click()],
     [
@@ -146,13 +146,13 @@ describe('a line whose sizes are filled in', () => {
       lookupBarcode: (code) => new Promise((resolve) => answers.push(() => resolve(lookUpTag(code)))),
     });
     await page.getByText(/^9 款/).waitFor();
-    // Whoever removes several finds the next one where the last one was.
+    // After a removal the next line stands where the last one was, so that several can be removed in a row.
     const placeOf = async (name: string) => (await page.locator('ol li', { hasText: name }).boundingBox())?.y;
     const before = await placeOf('D905');
     await page.getByTitle('移除 D905').click();
     await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
     expect(await placeOf('Q210')).toBe(before);
-    // A piece that was scanned before comes onto the bill while he types.
+    // A piece that was scanned before comes onto the bill while the quantity is typed.
     await scan(page, 'W66');
     await field(page, '深蓝26数量').click();
     await type(page, '4');

@@ -45,7 +45,7 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('欠款 ¥12,680.00').waitFor();
   await expect.poll(() => corner(page).textContent()).toContain('¥2,335.50');
   await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
-  // Pressed once too often: the sale stays in sight.
+  // The key was pressed once too often, so the sale stays in sight.
   await submitAtOnce(page, '开始下一单');
   await press(page, 'Control+Enter Control+Enter');
   await page.getByText('销售开单已记账并保存').waitFor();
@@ -145,7 +145,7 @@ it('a bargain is one price for all sizes, from which Tab leads to the next style
   await press(page, 'Enter');
   await expect.poll(() => focused(page)).toBe('藏青M数量');
   await type(page, '1');
-  // Minus goes off at 0.
+  // The minus button is disabled at 0.
   await press(page, 'Shift+Tab Space');
   expect(await focused(page)).toBe('藏青M数量');
   await type(page, '2');
@@ -175,7 +175,7 @@ it('keeps the dialog of a bill open over a day that doesn’t exist', async () =
 
 it('leaves the keys with a ticket that has not come out, for another try', async () => {
   const page = await openCounter('已收银', {
-    // A printer that is off isn't given up at once.
+    // A printer that is off is only given up after a while.
     printDocumentTicket: () =>
       new Promise((_, reject) => setTimeout(() => reject(new Error('连接不上打印机')), 300)),
   });
@@ -190,7 +190,7 @@ it('a bill that was put aside is followed by the goods of the next one, whatever
   await scan(page, 'W66');
   await field(page, '备注').fill('周五来拿');
   await page.getByRole('button', { name: '存为预订单' }).click();
-  // Nobody is told that money is being taken.
+  // The corner mustn't say that money is being taken.
   await expect.poll(() => corner(page).textContent()).toContain('正在保存');
   saved.resolve(PREORDER);
   await page.getByText('预订单已保存').waitFor();
@@ -472,7 +472,7 @@ it('nothing moves when prices arrive, and who is typing goes on typing', async (
   await type(page, '30');
   await page.evaluate(() => {
     new PerformanceObserver((list) => {
-      // What is typed moves within its own field.
+      // Text that is typed moves a little within its own field.
       const moved = list.getEntries().filter((entry) => Number(Reflect.get(entry, 'value')) > 0.001);
       if (moved.length > 0) document.title = JSON.stringify(moved);
     }).observe({ type: 'layout-shift' });
@@ -493,7 +493,7 @@ it('a refused sale and a look at another workspace leave everything where it was
   for (const isHidden of [true, false]) {
     await page.locator('main').evaluate(async (main, hidden) => {
       main.toggleAttribute('hidden', hidden);
-      // Nobody is back before it was drawn.
+      // The page is drawn before the user is back.
       for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
     }, isHidden);
   }
@@ -508,7 +508,7 @@ it('a refused sale and a look at another workspace leave everything where it was
 
 it('a long bill draws the fields of its open lines only where they are seen', async () => {
   const page = await openCounter('新的一单');
-  // Without quantities they stay open.
+  // Lines without quantities stay open.
   for (let style = 0; style < 5; style++) {
     await page.getByRole('button', { name: '选颜色尺码' }).first().click();
     await page.getByText(`${style + 1} 款`).waitFor();

@@ -287,7 +287,7 @@ it('Escape brings back what a field held, and a refused key changes nothing', as
     await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
     expect([await heldBy(each), await total()]).toEqual([held, before]);
   }
-  // Nothing has been said of the payment: another piece is paid as well.
+  // The payment wasn't typed, so it covers the new piece too.
   await scan(page, 'W66');
   await field(page, 'W66 羊绒围巾数量').and(page.locator('[value="31"]')).waitFor();
   expect(await corner(page).textContent()).not.toContain('未收');
@@ -319,7 +319,7 @@ it('a double click removes one line, takes one piece, and presses nothing in a d
   await pressTwice(page.getByTitle('移除 W66'));
   expect(await lines.count()).toBe(count - 1);
 
-  // Where the plus will be.
+  // Presses where the plus button will be.
   await pressTwice(page.getByRole('button', { name: '加入清单' }).first(), { x: 55, y: 13 });
   expect(await lines.count()).toBe(count);
   expect(await page.getByRole('textbox', { name: /数量$/ }).first().inputValue()).toBe('1');
@@ -328,7 +328,7 @@ it('a double click removes one line, takes one piece, and presses nothing in a d
   await page.getByRole('dialog', { name: '选择客户' }).waitFor();
   await page.keyboard.press('Escape');
 
-  // The corner is behind it.
+  // The dialog covers the corner.
   await page.getByRole('button', { name: '选多款' }).click();
   await page.getByRole('dialog').getByRole('checkbox').first().check();
   await pressTwice(page.getByRole('button', { name: '加入本单' }));

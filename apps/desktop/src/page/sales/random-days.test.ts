@@ -7,7 +7,7 @@ import { FailingShop, type Fate, piecesOf, SOLD_BEFORE } from './testing/failing
 
 const GOODS = ['W66', 'B08'] as const;
 const FATES: readonly Fate[] = ['done', 'done', 'refused', 'lost', 'done, but lost', 'done, but late'];
-/** Less than a key takes that is pressed twice, a few seconds, or a day. */
+/** Less than the time between two hasty presses, a few seconds, or a day. */
 const PAUSES = [0, 600, 8000, 86_400_000];
 const DAYS = Number(process.env.LIVES ?? 100);
 
@@ -20,7 +20,7 @@ interface Step {
   readonly kind: (typeof STEPS)[number];
   readonly fate: Fate;
   readonly pause: number;
-  /** Which of several. */
+  /** Chooses one of several. */
   readonly place: number;
 }
 
@@ -44,7 +44,7 @@ class Day {
   readonly shop = new FailingShop();
   taken = piecesOf(this.shop.sales.get(SOLD_BEFORE));
   returned = 0;
-  /** With preorders that a customer no longer wanted. */
+  /** The pieces of preorders that a customer no longer wanted. */
   cancelled = 0;
   /** The voided sales whose money went back to the customer. */
   readonly paidBack: string[] = [];
@@ -69,7 +69,7 @@ class Day {
     if (kind === 'take') await this.take(GOODS[place % 2] ?? 'W66');
     else if (kind === 'sell') void checkout.submitPosCheckout();
     else if (kind === 'put aside') void preorders.saveCloudPreorder();
-    // Fetched again it is what it was when it was put aside.
+    // A preorder that is fetched again has the content with which it was put aside.
     else if (kind === 'pick up' && waiting && waiting !== known.preorder?.requestId)
       void preorders.handlePickPreorder(waiting);
     else if (kind === 'reopen') await this.reopen(place);
@@ -77,7 +77,7 @@ class Day {
     else if (kind === 'cancel here' && known.preorder) await this.cancelHere(known.preorder.requestId);
     else if (kind === 'cancel elsewhere' && waiting) this.cancelElsewhere(waiting);
     else if (kind === 'restart') await this.restart();
-    // He is told to look for a preorder of which nobody knows, and to add what he had added.
+    // The cashier is told to look for a preorder that may not be saved, and to add again what was added to it.
     else if (kind === 'next' && !known.preorder) void checkout.startNextBill();
     await pass(pause);
   }
@@ -98,7 +98,7 @@ class Day {
     await pass(8000);
   }
 
-  /** The cashier goes on until he is told that it is done. */
+  /** Tries until the cashier is told that the return is done. */
   private async return(place: number): Promise<void> {
     const { shop, desk } = this;
     const billNo = shop.standing.filter((each) => shop.remainingOf(each) > 0).at(place % 3);
@@ -126,7 +126,7 @@ class Day {
   private cancelElsewhere(requestId: string): void {
     const { shop } = this;
     const { preorder, savesInDoubt } = this.desk.checkout.store.get();
-    // Nobody else handles what a customer has ordered a moment ago.
+    // Another till doesn't cancel a preorder that was ordered only a moment ago.
     if (savesInDoubt.some((doubt) => doubt.requestId === requestId)) return;
     const { body, replacesBillNo } = shop.preorders.get(requestId) ?? {};
     shop.cancelPreorder(requestId);
@@ -143,7 +143,7 @@ class Day {
     await preorders.settleSaves();
   }
 
-  /** Everything is handed over in the end. */
+  /** Hands everything over at the end. */
   async end(): Promise<void> {
     const { shop } = this;
     shop.fate = 'done';

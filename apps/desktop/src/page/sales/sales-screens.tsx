@@ -68,7 +68,7 @@ function Exchange(props: TillScreenProps) {
   return <SalesScreen {...props} id="sales-exchange" initialSubTab="exchange" />;
 }
 
-/** This screen begins anew with each sale, so a copy goes to the counter. */
+/** The screen of one recorded sale. It begins anew with each sale, so a copy goes to the counter. */
 function AfterSales(props: TillScreenProps) {
   const { openWith } = useWorkspaceNavigation();
   const billNo = useScreenRequest('sales-aftersales')?.billNo;

@@ -23,24 +23,24 @@ export type SalesSubTab = 'pos' | 'exchange' | 'history';
 export interface SalesWorkspaceProps {
   readonly till: Till;
   readonly initialSubTab: SalesSubTab;
-  /** The recorded sale to begin with. */
+  /** The recorded sale that the screen opens with. */
   readonly originalBillNo?: string | undefined;
   readonly permissions: readonly string[];
-  /** Another screen's request for the checkout, or for a bill that starts there from a recorded sale. Each is followed once. */
+  /** A request of another screen to open the checkout, or to copy a recorded sale into it. Each is followed once. */
   readonly copyRequest?: Numbered<Partial<OrderCopy>> | undefined;
-  /** What was scanned elsewhere. Each scan is taken once. */
+  /** A tag that was scanned on another screen. Each scan is taken once. */
   readonly scanRequest?: Numbered<ScannedTag> | undefined;
   /** Starts a bill from a recorded sale elsewhere; without it the copy lies in this workspace's own checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
   /** Opens a new product's form. */
   readonly onManageProducts?: WorkspaceNavigation['createProduct'] | undefined;
-  /** Leads to where a new customer is entered, and back with him. */
+  /** Opens the form for a new customer, and brings the customer back to the bill. */
   readonly onCreateCustomer?: CheckoutTabProps['onCreateCustomer'];
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly scanner?: ScannerPreferences | undefined;
-  /** Whether lines lie here that nobody has submitted. */
+  /** Called with whether the workspace holds lines that aren't submitted. */
   readonly onDirtyChange?: ((isDirty: boolean) => void) | undefined;
-  /** The forms as the program was last ended over them, and where they are written down. */
+  /** The stored texts of the forms. */
   readonly kept?: KeptForms | undefined;
 }
 
@@ -77,7 +77,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
     await Promise.all([
       checkout.bill.readStock(),
       exchange.given.readStock(),
-      // He may have spent them at another till.
+      // The customer may have spent points at another till.
       desk.readPoints(checkout),
       desk.readPoints(exchange),
       preorders.settleSaves(),
@@ -100,7 +100,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useCustomerSnapshotRefresh(desk, customer, canSearchCustomers, (found) =>
     checkout.store.set({ customer: found }),
   );
-  // He is told what he owes since.
+  // The customer of the last sale is read again, for the debt after it.
   useCustomerSnapshotRefresh(desk, sold?.customer, canSearchCustomers, (found) =>
     checkout.store.set({ sold: sold && { ...sold, customer: found } }),
   );
@@ -173,7 +173,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   );
 }
 
-/** Where a scan goes on each tab, and what its keys must not have changed. */
+/** Where a scan goes on each tab, and the state to restore when its keys went into a field. */
 function scanTargetOf(
   { checkout, checkoutSearch, photos, exchange, exchangeSearch, history }: SalesModels,
   tab: SalesSubTab,

@@ -5,7 +5,7 @@ import {
 import { use } from 'react';
 import { Button, ConfirmationContext, confirmClear, Notice } from '../controls/index.ts';
 
-/** The bill that stands, if a write failed because its form had been booked with other content. */
+/** The bill that stands when a write has failed because its form was booked before with other content. */
 export function commandConflictOf(cause: unknown): CommandAttemptConflictInfo | undefined {
   const message = cause instanceof Error ? cause.message : String(cause);
   return parseCommandAttemptConflictMessage(

@@ -9,15 +9,15 @@ import { usePassingError } from './use-passing-error.ts';
 export interface DeskMessagesProps {
   readonly desk: Desk;
   /**
-   * What has been done lies over the end of the place: where that goes on being used it passes by itself, and where the
-   * place tells it already it is hidden.
+   * How the message of success is shown: `passes` where it covers a place that is still used, so that it goes by
+   * itself, and `hidden` where the place already shows the same news.
    */
   readonly status?: 'stays' | 'passes' | 'hidden';
-  /** What can be done about an error, which then stays until it is done. */
+  /** Buttons that mend the error. With them, the error stays until it is mended. */
   readonly errorActions?: ReactNode;
 }
 
-/** Everything that a desk has to say, for the `Messages` of its place. */
+/** All messages of a desk, for the `Messages` of its place. */
 export function DeskMessages({ desk, status: look = 'stays', errorActions }: DeskMessagesProps) {
   const { isBusy, error, status, refreshError, conflict } = useStore(desk.store);
   const isPassing = look === 'passes';

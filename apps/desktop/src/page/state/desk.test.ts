@@ -12,7 +12,7 @@ it('says what keeps a form back until the form is another one', () => {
   expect(desk.store.get().error).toBe('请填写金额');
   form.set({ amount: 5 });
   expect(desk.store.get().error).toBe('');
-  // Another message isn't the form's.
+  // A change of the form doesn't clear the message of something else.
   desk.refuse('请填写金额', form);
   desk.setError('打印机未连接');
   form.set({ amount: 6 });
@@ -54,7 +54,7 @@ it('keeps offering a refresh that fails, and never calls the booking failed', as
 
 it.each([
   ['confirmed', 'EX-1 已作废', 1],
-  // The till's notices say so.
+  // The till's notices tell of the refusal.
   ['rejected', '', 0],
 ] as const)(
   'a void whose answer got lost is told once the server has %s it, and once',

@@ -64,7 +64,7 @@ describe('a form that is kept', () => {
       expect(kept()).toEqual({ remark: '', lines });
     }
     expect(file.sent.map((text) => text.match(/衬衫|腰带|袜子/g)?.length ?? 0)).toEqual([2, 1, 0, 1]);
-    // The computer went dark over the last entry.
+    // A power cut has damaged the last entry.
     file.text = file.text.slice(0, -5);
     expect(kept()).toEqual({ remark: '', lines: [BELT, SOCKS] });
   });
@@ -79,7 +79,7 @@ describe('a form that is kept', () => {
     file.isFull = false;
     type({ lines: [SOCKS, BELT, SHIRT] });
     await Promise.all([lost, keeper.flush()]);
-    // The entry that refers to the lost one counts for nothing.
+    // The entry that refers to the lost one isn't used.
     expect(kept()).toEqual({ remark: '', lines: [SHIRT] });
     await keeper.flush();
     expect(kept()).toEqual({ remark: '', lines: [SOCKS, BELT, SHIRT] });

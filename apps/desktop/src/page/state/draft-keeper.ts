@@ -1,33 +1,33 @@
-/** What a form holds. Its lines never change, they are replaced. */
+/** A form's content. Its lines are replaced and never changed in place, so an unchanged line is the same object. */
 export interface KeptDraft {
   readonly lines: readonly object[];
 }
 
-/** A form whose content outlives the program. */
+/** A form whose content is stored, so that it outlives the program. */
 export interface KeptForm<Draft extends KeptDraft> {
-  /** Null while nothing in it is worth keeping. */
+  /** Null while the form holds nothing worth keeping. */
   readonly draft: Draft | null;
-  /** Hears of every change until the returned function is called. */
+  /** Calls the listener after every change, until the returned function is called. */
   subscribe(listener: () => void): () => void;
 }
 
-/** A form that goes on where the program was ended over it. */
+/** A form that can go on with its stored draft after a restart. */
 export interface ResumableForm<Draft extends KeptDraft> extends KeptForm<Draft> {
-  /** Ends when the draft is where a crash leaves it: nothing is booked that the cashier couldn't find again. */
+  /** Resolves once the draft is on the disk, so that a bill that is booked then can be found after a crash. */
   writeDown: () => Promise<void>;
   resume(draft: Draft): void;
 }
 
-/** What was written down of a form, and where the rest goes. */
+/** The text that was stored for a form, and the function that stores more. */
 export interface KeptText {
   readonly text: string;
   readonly write: WriteDraft;
 }
 
-/** Puts a text in the place of all that is written, or behind it. An empty one removes everything. */
+/** Replaces the stored text, or appends to it when `isContinued`. An empty text removes it. */
 export type WriteDraft = (text: string, isContinued: boolean) => Promise<void>;
 
-/** What is written at a time: of the lines that the entry before has too only their place in it. */
+/** One line of the stored text. A form line that the entry before has too is stored as its place there. */
 interface Entry extends Readonly<Record<string, unknown>> {
   readonly format: number;
   readonly entry: number;
@@ -40,18 +40,18 @@ interface WrittenDraft {
   readonly rest: string;
 }
 
-/** Keystrokes that follow each other faster are written down together. */
+/** Changes within this pause are stored together. */
 const PAUSE_MS = 150;
-/** Then everything is written anew, so that the file doesn't grow for ever. */
+/** After this many entries the whole draft is written anew, so that the file doesn't grow for ever. */
 const LAST_ENTRY = 500;
-/** Drafts of another number are dropped: raise it when what a form holds gets another shape. */
+/** Drafts of another format are dropped. Raise the number whenever the content of a form gets another shape. */
 const FORMAT = 1;
 
-/** Writes down what a form holds while it is typed. A keystroke costs the same on a bill of one line and of two hundred. */
+/** Stores a form's content while it is typed. A keystroke costs the same on a bill of one line and of two hundred. */
 export class DraftKeeper<Draft extends KeptDraft> {
   private readonly form: KeptForm<Draft>;
   private readonly write: WriteDraft;
-  /** Null when nothing is there, undefined while nobody knows. */
+  /** The draft as it was stored last: null when there is none, undefined while that isn't known. */
   private written: WrittenDraft | null | undefined;
   private writing: Promise<void> = Promise.resolve();
   private writtenAt = -PAUSE_MS;
@@ -62,10 +62,10 @@ export class DraftKeeper<Draft extends KeptDraft> {
     this.write = write;
   }
 
-  /** Keeps the form until the returned function is called. */
+  /** Stores the form's changes until the returned function is called. */
   readonly start = (): (() => void) => {
     const unsubscribe = this.form.subscribe(() => {
-      // What was submitted must not come back.
+      // An emptied form is stored at once, so that a bill that was submitted never comes back.
       if (!this.form.draft) void this.flush();
       else this.timer ??= setTimeout(() => void this.flush(), this.pause);
     });
@@ -75,7 +75,7 @@ export class DraftKeeper<Draft extends KeptDraft> {
     };
   };
 
-  /** Ends when the form is written down as it is now. */
+  /** Resolves once the form is stored as it is now. */
   readonly flush = (): Promise<void> => {
     clearTimeout(this.timer);
     this.timer = undefined;
@@ -88,7 +88,7 @@ export class DraftKeeper<Draft extends KeptDraft> {
     return this.writing;
   };
 
-  /** The first change after a while is written down at once. */
+  /** The first change after a while is stored at once. */
   private get pause(): number {
     return Math.max(0, this.writtenAt + PAUSE_MS - performance.now());
   }
@@ -113,7 +113,7 @@ export class DraftKeeper<Draft extends KeptDraft> {
   private send(text: string, isContinued: boolean): void {
     this.writtenAt = performance.now();
     this.writing = this.write(text, isContinued).catch(() => {
-      // A full disk keeps nobody from selling. The next change writes everything anew.
+      // After a failure, such as a full disk, selling goes on. The next change stores everything anew.
       this.written = undefined;
     });
   }
@@ -125,12 +125,12 @@ function isSame(before: readonly object[], now: readonly object[]): boolean {
   );
 }
 
-/** What the form held last, as far as it was written down whole and by this version of the program. */
+/** The last content of the form that was stored whole and by this version of the program. */
 export function readDraft<Draft extends KeptDraft>(text: string): Draft | null {
   let draft: Draft | null = null;
   for (const [place, written] of text.split('\n').entries()) {
     const { format, entry, lines, ...others } = parseEntry(written) ?? {};
-    // Something is missing before this entry, or it was cut off itself.
+    // An entry is missing before this one, or this one was cut off.
     if (format !== FORMAT || entry !== place || !lines) break;
     const before: readonly object[] = draft?.lines ?? [];
     const all = lines.map((line) => (typeof line === 'number' ? before[line] : line));

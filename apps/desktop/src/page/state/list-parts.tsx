@@ -14,7 +14,7 @@ export interface HideVoidedProps {
   };
 }
 
-/** Leaves out of a list what was voided. */
+/** The switch that hides voided records. */
 export function HideVoided({ list }: HideVoidedProps) {
   const { hideVoided } = useStore(list.store).query;
   return (
@@ -26,11 +26,11 @@ export function HideVoided({ list }: HideVoidedProps) {
 
 export interface LoadMoreProps<Item, Query extends object, Found extends Page<Item>>
   extends ListPartProps<Item, Query, Found> {
-  /** What is listed; without it the button names nothing. */
+  /** Names the items on the button. Without it the button names nothing. */
   readonly noun?: string;
 }
 
-/** Ends a list that goes on. */
+/** The button that loads the next page of a list. */
 export function LoadMore<Item, Query extends object, Found extends Page<Item>>(
   props: LoadMoreProps<Item, Query, Found>,
 ) {
@@ -47,20 +47,20 @@ export function LoadMore<Item, Query extends object, Found extends Page<Item>>(
 export interface EmptyListProps<Item, Query extends object, Found extends Page<Item>>
   extends ListPartProps<Item, Query, Found> {
   readonly title: string;
-  /** Told once the answer takes long. */
+  /** Shown when the answer takes long. */
   readonly reading?: string;
-  /** The first thing to do where nothing is. */
+  /** The button shown in an empty list. */
   readonly action?: EmptyStateProps['action'] | false;
 }
 
-/** Nothing was found, nothing is left by what else narrows the list, or there is nothing at all. */
+/** The title of an empty list: the keyword found nothing, the filters left nothing, or there is nothing at all. */
 export function emptyTitleOf<Query extends { readonly keyword: string }>(noun: string, query: Query): string {
   const { keyword, ...others } = query;
   if (keyword.trim()) return `没有找到「${keyword.trim()}」`;
   return Object.values(others).some(Boolean) ? `没有符合条件的${noun}` : `暂无${noun}`;
 }
 
-/** Stands where the items will: nothing is there, or not yet. */
+/** Stands in the place of the items while there are none, or none yet. */
 export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
   props: EmptyListProps<Item, Query, Found>,
 ) {
@@ -80,11 +80,11 @@ export function EmptyList<Item, Query extends object, Found extends Page<Item>>(
 
 export interface ListFailureProps<Item, Query extends object, Found extends Page<Item>>
   extends ListPartProps<Item, Query, Found> {
-  /** Where more than the list is missing. */
+  /** Tries again, where more than the list is missing. */
   readonly onRetry?: () => void;
 }
 
-/** Why the list could not be read, and another try. */
+/** Tells why the list could not be read, with a button to try again. */
 export function ListFailure<Item, Query extends object, Found extends Page<Item>>(
   props: ListFailureProps<Item, Query, Found>,
 ) {

@@ -64,7 +64,7 @@ it('reads a long list once, however often it is read again meanwhile', async () 
   places.length = 0;
   await Promise.all(Array.from({ length: 4 }, () => list.refresh()));
   expect(state().items).toHaveLength(1000);
-  // Each has asked for its first page before it was overtaken.
+  // Each reading has asked for its first page before the next one replaced it.
   expect(places.map(({ offset }) => offset)).toEqual([0, 0, 0, 0, 200, 400, 600, 800]);
 });
 

@@ -1,7 +1,7 @@
 import { formatDesktopFriendlyError } from '../controls/index.ts';
 import { Store } from './store.ts';
 
-/** Where a page begins. Some lists count, others go on after a cursor. */
+/** The beginning of a page: an offset, or a cursor in lists that have one. */
 export interface PagePlace {
   readonly offset: number;
   readonly cursor?: string;
@@ -9,7 +9,7 @@ export interface PagePlace {
   readonly limit?: number;
 }
 
-/** What a list operation answers. */
+/** The answer of a list operation. */
 export type Page<Item> = { readonly items: readonly Item[] } & (
   | { readonly hasMore: boolean; readonly nextOffset: number }
   | { readonly nextCursor?: string | null }
@@ -19,31 +19,31 @@ export interface PagedListOptions<Item, Query, Found extends Page<Item> = Page<I
   readonly query: Query;
   readonly read: (query: Query, place: PagePlace) => Promise<Found>;
   readonly keyOf: (item: Item) => string;
-  /** Said of a failure that holds nothing fit to show. */
+  /** The message for a failure whose cause has no text for the user. */
   readonly failure: string;
-  /** What keeps a query from being asked for. */
+  /** Names a fault in the query, which then isn't sent. */
   readonly problemOf?: (query: Query) => string;
   /**
-   * Where an answer comes fast enough to follow each key: as many as are in sight at first. The others are read once the
-   * typing pauses.
+   * The number of items that fit in sight, for lists that answer fast enough to follow each key. The others are read
+   * once the typing pauses.
    */
   readonly firstItems?: number;
-  /** Reads an item, and maybe others, wherever it stands: the one in hand is followed while the list shows others. */
+  /** Reads the item with this key, and maybe others, to keep the chosen item current when the list lacks it. */
   readonly find?: (key: string) => Promise<Pick<Found, 'items'>>;
 }
 
 export interface PagedListState<Item, Query, Found extends Page<Item> = Page<Item>> {
-  /** What the fields say; it holds for the items once they are read. */
+  /** The content of the search fields. The items answer it only once they are read. */
   readonly query: Query;
   readonly items: readonly Item[];
   readonly hasMore: boolean;
-  /** The last answer, for what it tells beside its items, such as their sums. */
+  /** The last answer, for values beside its items, such as their sums. */
   readonly page: Found | undefined;
-  /** False until there was an answer: an empty list doesn't mean yet that there is nothing. */
+  /** False until the first answer: before it, an empty list doesn't mean that there is nothing. */
   readonly isRead: boolean;
-  /** Counts the queries followed: what another one finds is shown from its top. */
+  /** Counts the queries that were answered, so that a new result is shown from its top. */
   readonly selection: number;
-  /** The item in hand. It stays when the list no longer has it. */
+  /** The chosen item. It stays when the list no longer has it. */
   readonly chosen: Item | undefined;
   readonly isBusy: boolean;
   readonly error: string;
@@ -51,16 +51,16 @@ export interface PagedListState<Item, Query, Found extends Page<Item> = Page<Ite
 
 const TYPING_PAUSE_MS = 150;
 const USUAL_PAGE = 50;
-/** The most that one answer holds. */
+/** The most items that one answer may hold. */
 const LARGEST_PAGE = 200;
 
 /** A list that is searched, and read page by page. Only the answer to the last question counts. */
 export class PagedList<Item, Query extends object, Found extends Page<Item> = Page<Item>> {
   readonly store: Store<PagedListState<Item, Query, Found>>;
   private readonly options: PagedListOptions<Item, Query, Found>;
-  /** What the items answer, or will. */
+  /** The query that was sent last. */
   private applied: Query;
-  /** What the items that are shown answer. */
+  /** The query that the shown items answer. */
   private answered: Query | undefined;
   private selection = 0;
   private next: PagePlace | undefined;
@@ -85,7 +85,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     });
   }
 
-  /** The items answer what the fields say. */
+  /** True when the items answer the present fields. */
   get isSettled(): boolean {
     const { query, isBusy, isRead } = this.store.get();
     return isRead && !isBusy && query === this.applied;
@@ -96,13 +96,13 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     return chosen && this.options.keyOf(chosen);
   }
 
-  /** Asks for something else at once. */
+  /** Changes the query and sends it at once. */
   narrow(change: Partial<Query>): void {
     this.setQuery(change);
     void this.apply();
   }
 
-  /** Asks for it once the typing pauses, or at once where that is fast enough. */
+  /** Changes the query, and sends it once the typing pauses, or at once where answers are fast enough. */
   type(change: Partial<Query>): void {
     this.setQuery(change);
     clearTimeout(this.typing);
@@ -110,7 +110,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     else this.typing = setTimeout(() => void this.apply(), TYPING_PAUSE_MS);
   }
 
-  /** Reads what the fields ask for, from its top. Answers whether it is there now. */
+  /** Reads the first page for the present fields, and resolves with whether it is shown. */
   async apply(): Promise<boolean> {
     clearTimeout(this.typing);
     const { query } = this.store.get();
@@ -122,7 +122,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     return await answer;
   }
 
-  /** Answers whether the items are those that the fields ask for, once that is known. */
+  /** Waits until the query is answered, and resolves with whether the items answer the present fields. */
   async settle(): Promise<boolean> {
     await this.following;
     const isThere = this.isSettled && this.store.get().error === '';
@@ -130,8 +130,8 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
   }
 
   /**
-   * Does something with the items that the fields ask for: at once if they are shown, else as soon as they are, unless
-   * the user has gone on by then.
+   * Acts on the items of the present fields: at once if they are shown, else when they are, unless the user has gone
+   * on.
    */
   readonly whenShown = (act: () => void): void => {
     const { query } = this.store.get();
@@ -143,13 +143,13 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     const actIfMeant = (): void => {
       if (query === this.store.get().query && chosenKey === this.chosenKey) act();
     };
-    // The page draws them first.
+    // The items must be drawn before they can be acted on.
     void this.settle().then((isThere) => isThere && setTimeout(actIfMeant));
   };
 
-  /** Reads as many items again as there are: who has scrolled far down stays there. Rejects when that fails. */
+  /** Reads as many items again as are shown, so that the user's place in a long list stays. Rejects on a failure. */
   async refresh(): Promise<void> {
-    // What somebody asks for, and may be about to open, comes first, also when he asks again meanwhile.
+    // The user's own queries are answered first, because an item of their answer may be about to be opened.
     for (let answered: typeof this.asked; answered !== this.asked; await answered) answered = this.asked;
     await this.readItemsAgain();
     await this.followChosen();
@@ -163,7 +163,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
       const limit = count > USUAL_PAGE && { limit: Math.min(count, LARGEST_PAGE) };
       let page = await this.options.read(applied, { offset: 0, ...limit });
       let items = page.items;
-      // Whoever leaves a long list and comes back at once reads it one time, not twice side by side.
+      // Stops when a newer reading has begun, so that a long list isn't read twice side by side.
       for (let next = placeAfter(page, items.length); next && items.length < count && isLatest(); ) {
         const missing = Math.min(count - items.length, LARGEST_PAGE);
         page = await this.options.read(applied, { ...next, limit: missing });
@@ -182,7 +182,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     if (now && key === this.chosenKey) this.store.set({ chosen: now });
   }
 
-  /** The button beside a failure. */
+  /** The action of the button beside a failure. */
   async retry(): Promise<void> {
     if (this.store.get().items.length > 0) await this.telling(() => this.refresh());
     else await this.apply();
@@ -193,13 +193,13 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     if (next && !this.store.get().isBusy) await this.telling(() => this.readFrom(next));
   }
 
-  /** The last item of the list brings the next ones, so that the keys lead on. */
+  /** Chooses an item. The last one loads the next page, so that the arrow keys lead on. */
   choose(item: Item | undefined): void {
     this.store.set({ chosen: item });
     if (item && item === this.store.get().items.at(-1)) void this.loadMore();
   }
 
-  /** Shows an item as it is now. A new one comes first. */
+  /** Replaces an item by its present state. A new one goes to the top. */
   put(item: Item): void {
     const { keyOf } = this.options;
     const { items } = this.store.get();
@@ -210,14 +210,14 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     });
   }
 
-  /** Forgets its items: they may hold what no longer is. */
+  /** Empties the list, whose items may no longer exist. */
   clear(): void {
     this.generation += 1;
     this.next = undefined;
     this.store.set({ items: [], hasMore: false, isRead: false, chosen: undefined, isBusy: false, error: '' });
   }
 
-  /** Nothing that is under way changes the list any more. */
+  /** Ends the use of the list: answers that are still under way no longer change it. */
   close(): void {
     clearTimeout(this.typing);
     this.generation += 1;
@@ -227,7 +227,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     this.store.set({ query: { ...this.store.get().query, ...change }, error: '' });
   }
 
-  /** One question at a time: what is typed while it is answered is asked for in one go. */
+  /** Sends one query at a time. All that is typed while it is answered goes into the next one. */
   private async followKeys(): Promise<void> {
     let asked: Query;
     do {
@@ -252,7 +252,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     });
   }
 
-  /** What was written meanwhile has moved other items onto the next page. */
+  /** Drops items that are shown already: new records have moved them onto the next page. */
   private append(before: readonly Item[], added: readonly Item[]): readonly Item[] {
     const { keyOf } = this.options;
     const known = new Set(before.map(keyOf));

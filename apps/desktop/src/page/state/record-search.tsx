@@ -11,7 +11,7 @@ export interface RecordSearchProps {
     apply(): Promise<boolean>;
     whenShown(act: () => void): void;
   };
-  /** Where they are shown. */
+  /** The list that shows the found records. */
   readonly rows: RefObject<LongListHandle | null>;
 }
 

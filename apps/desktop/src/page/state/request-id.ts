@@ -8,7 +8,7 @@ export class FormRequestId {
     return this.id;
   }
 
-  /** Goes on with a form that was submitted under this id, or would have been. */
+  /** Takes over the id under which the form was submitted, or would have been. */
   resume(id: string): void {
     this.id = id;
   }
@@ -23,7 +23,7 @@ export function createRequestId(): string {
   return crypto.randomUUID();
 }
 
-/** Whether the answer was lost: the same request then tells what has become of it. */
+/** Whether the answer was lost. The same request then tells what became of the first one. */
 export function isCutOff(cause: unknown): boolean {
   return cause instanceof Error && cause.message.includes(CUT_OFF);
 }

@@ -32,7 +32,7 @@ export class Store<State extends object> {
   }
 }
 
-/** Hears of all of them, until the returned function is called. */
+/** Calls the listener after a change of any source, until the returned function is called. */
 export function subscribeAll(
   stores: readonly Pick<Store<object>, 'subscribe'>[],
   listener: () => void,
@@ -43,7 +43,7 @@ export function subscribeAll(
   };
 }
 
-/** Hears only of changes that make `read` answer something else. */
+/** Calls the listener only when the value of `read` has changed. */
 export function changesOf(
   store: Pick<Store<object>, 'subscribe'>,
   read: () => string,

@@ -1,10 +1,10 @@
 import type { TillState } from '@marwinto/shared/bridge';
 import type { Store } from './store.ts';
 
-/** How the till stands, for every screen alike. The application tells it after each write and synchronisation. */
+/** The state of the till, which all screens share. The application sends it after each write and synchronisation. */
 export type Till = Store<TillState>;
 
-/** Makes one value for each till: what several workspaces show alike, such as a form that two of them have a tab for. */
+/** Makes one value for each till, for what several workspaces share, such as a form that two of them have a tab for. */
 export function oncePerTill<Value, Options>(
   create: (till: Till, options: Options) => Value,
 ): (till: Till, options: Options) => Value {
@@ -16,7 +16,7 @@ export function oncePerTill<Value, Options>(
   };
 }
 
-/** What of this device the server doesn't have yet, in a shopkeeper's words. Empty: it has everything. */
+/** Names the changes on this device that the server doesn't have yet. Empty when it has all. */
 export function namePending(till: TillState): string {
   const { pendingSales, pendingMasterData, pendingPurchases, pendingInventory, pendingFinance } = till;
   if (till.pendingDocuments > 0) return `待同步 ${till.pendingDocuments} 笔`;
@@ -26,7 +26,7 @@ export function namePending(till: TillState): string {
 
 let defaultUnit: string | undefined;
 
-/** What goods are counted in that have no unit of their own: the same on every screen, so that no record carries it. */
+/** The unit of goods that have none of their own. Every screen reads it here, so that no record carries it. */
 export function readDefaultUnit(): string | undefined {
   return defaultUnit;
 }

@@ -1,10 +1,10 @@
 import { useEffect, useRef } from 'react';
 import { DraftKeeper, type KeptDraft, type KeptText, type ResumableForm, readDraft } from './draft-keeper.ts';
 
-/** Those that are written down already: one form may stand in several workspaces. */
+/** Forms that are stored already: one form may stand in several workspaces. */
 const keptForms = new WeakSet<object>();
 
-/** Fills the form with what was written down of it, and writes down what becomes of it. Nothing is kept without a text. */
+/** Fills the form from its stored text, then stores its changes. Without `kept` nothing is stored. */
 export function useKeptForm<Draft extends KeptDraft>(
   form: ResumableForm<Draft>,
   kept: KeptText | undefined,

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { account } from '../account.ts';
 import type { KeptText } from './draft-keeper.ts';
 
-/** What was written down of a screen's forms; undefined until it is read. */
+/** The stored texts of a screen's forms; undefined until they are read. */
 export function useKeptTexts<Name extends string>(
   shopId: string,
   forms: Readonly<Record<Name, string>>,
@@ -20,7 +20,7 @@ export function useKeptTexts<Name extends string>(
 
 async function readKept(shopId: string, form: string): Promise<KeptText> {
   return {
-    // The screen is there without it.
+    // The screen opens without the draft if it can't be read.
     text: await account.readDraft(shopId, form).catch(() => ''),
     write: (text, isContinued) => account.keepDraft(shopId, form, text, isContinued),
   };

@@ -4,7 +4,7 @@ import { useStore } from './store.ts';
 
 const READ_MS = 8000;
 
-/** An error that was there long enough to be read goes with whatever is done next. One that still has to be seen to is kept. */
+/** Clears an error that has been readable for a while when the user goes on, unless it still needs an answer. */
 export function usePassingError({ store, setError }: Desk, isKept: boolean): void {
   const error = useStore(store, (state) => state.error);
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react';
 
 const SHOWN_MS = 8000;
 
-/** What lies over a place that goes on being used is forgotten by itself. An empty text tells nothing. */
+/** Forgets a message after some seconds, because it covers a place that is in use. An empty text starts no clock. */
 export function usePassing(text: string, forget: () => void): void {
   const pass = useEffectEvent(forget);
   useEffect(() => {

@@ -9,7 +9,7 @@ import { CUT_OFF } from '@marwinto/shared/errors';
 import type { Answers } from './scene.ts';
 import { TILL_STATE } from './till.ts';
 
-/** What becomes of a bill that is sent. */
+/** The outcome of a bill that is sent. */
 export type Outcome = 'booked' | 'refused' | 'lost' | 'booked, but lost' | 'killed' | 'pending';
 
 interface Attempt {
@@ -40,9 +40,9 @@ const AWAITS_OUTCOME = '本单待确认，请联网后继续确认。';
 export class FailingTill {
   readonly booked: SentBill[] = [];
   outcome: Outcome = 'booked';
-  /** Nothing else answers meanwhile. */
+  /** While true, the till's other requests fail. */
   isDown = false;
-  /** Hears how the till stands. */
+  /** Called with the new state of the till. */
   tell: (till: TillState) => void = () => undefined;
   private readonly attempts = new Map<string, Attempt>();
   private shown: string | undefined;
@@ -85,7 +85,7 @@ export class FailingTill {
     return { billNo: attempt.billNo };
   };
 
-  /** What else a form asks of the till. */
+  /** The answers to a form's other requests. */
   readonly answers: Answers = {
     readTill: async () => {
       if (this.isDown) throw new Error(CUT_OFF);
@@ -117,13 +117,13 @@ export class FailingTill {
     };
   }
 
-  /** What it has booked, by its numbers. */
+  /** The booked bills by their numbers. */
   get documents(): ReadonlyMap<string, SentBill> {
     const booked = [...this.attempts.values()].filter(({ state }) => state === 'booked');
     return new Map(booked.map(({ billNo, input }) => [billNo, input]));
   }
 
-  /** The server tells what became of the bills that it has. Answers them. */
+  /** Lets the server confirm or refuse the bills that wait for it, and returns them. */
   settle(isConfirmed: boolean): readonly SentBill[] {
     const bills = [...this.attempts.values()].filter(({ state }) => state === 'pending');
     const trades = this.state.pendingRetailList;
@@ -172,7 +172,7 @@ export function countGoods(bills: readonly SentBill[]): Readonly<Record<string, 
   return sums;
 }
 
-/** What the counts say in the end: of each size, or of a style that has none. */
+/** The last counts, by size, or by style where there are no sizes. */
 export function readCounts(bills: readonly SentBill[]): Readonly<Record<string, number>> {
   const items = bills.flatMap((bill) => bill.items ?? []);
   const counts = items.flatMap(({ productBusinessId = '', actualQuantity = 0, allocations }) =>

@@ -17,7 +17,7 @@ export interface Call {
 }
 
 export interface FakeDesktop extends DesktopBridge {
-  /** What the page has asked and told so far. */
+  /** The page's requests and messages so far. */
   readonly calls: readonly Call[];
   /** Sends an event of the application to the page. */
   emit(event: string, payload: unknown): void;
@@ -40,7 +40,7 @@ export function createFakeDesktop(answer: Answer): FakeDesktop {
         this.emit('till-updated', answered.till);
         return answered.answer;
       } catch (error) {
-        // Of an error only the message crosses the bridge.
+        // Only the message of an error crosses the bridge.
         throw new Error(error instanceof Error ? error.message : String(error));
       }
     },
@@ -56,12 +56,12 @@ export function createFakeDesktop(answer: Answer): FakeDesktop {
   };
 }
 
-/** What the application refuses without a sentence for the user is a fault of the page. */
+/** Fails for input that the application refuses without a sentence for the user: that is a fault of the page. */
 function checkForm({ name, args }: Call): void {
   const row = new Map<string, { readonly input: ZodType }>(Object.entries(PAGE_OPERATIONS)).get(name);
   const { error } = row?.input.safeParse(presentArguments(args)) ?? {};
   const [issue] = error?.issues ?? [];
-  // Goods and customers of the tests have shorter ids than those of a shop, which is told in a sentence.
+  // The tests' goods and customers have shorter ids than a shop's. The application refuses those with a sentence.
   if (issue && !hasChineseCharacter(issue.message)) throw new Error(INVALID_OPERATION, { cause: error });
 }
 
@@ -70,7 +70,7 @@ interface Told {
   readonly answer: unknown;
 }
 
-/** An answer that comes after news of the till. */
+/** An answer that comes after a new state of the till. */
 export function telling<Answer>(till: TillState, answer: Answer): Answer {
   return { till, answer } satisfies Told as unknown as Answer;
 }

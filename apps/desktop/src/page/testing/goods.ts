@@ -12,7 +12,7 @@ export interface Goods {
   readonly price: string;
   readonly stock: number;
   readonly tags: readonly string[];
-  /** On the bill already. */
+  /** The quantity that is on the bill already. */
   readonly taken?: number;
 }
 

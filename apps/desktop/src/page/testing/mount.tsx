@@ -6,7 +6,7 @@ import type { Answer, FakeDesktop } from './fake-desktop.ts';
 import { connectScene, ShownScene } from './show-scene.tsx';
 
 declare global {
-  /** Answers in the test itself. */
+  /** Asks the test itself for an answer. */
   var askTest: Answer;
   var fakeDesktop: FakeDesktop;
   var sceneNames: readonly string[];

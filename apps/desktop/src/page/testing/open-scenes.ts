@@ -70,7 +70,7 @@ export function openScenes(folder: string, file: string): OpenScenes {
 
   return {
     async show(name, given = {}, { width = 1280, height = 800, colorScheme = 'light' } = {}) {
-      // What the last scene still asks for isn't meant for these answers.
+      // Requests that the last scene still sends aren't meant for these answers.
       await page.evaluate(() => {
         globalThis.askTest = () => new Promise(() => undefined);
       });

@@ -11,7 +11,7 @@ declare module 'vitest' {
   }
 }
 
-/** In Chinese, and without a way to anywhere but this machine. */
+/** Starts the browser in Chinese, and without a way to anywhere but this machine. */
 const ARGUMENTS = ['--lang=zh-CN', '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1'];
 
 /** Runs once before all tests. The browser is started by the first file that asks for it. */

@@ -31,7 +31,7 @@ function goodsNow(products: readonly AdminProductRecord[]): readonly GoodsNow[] 
   }));
 }
 
-/** At once and after news, as the shell does, which would tell a failure above the workspace. */
+/** Reads at once and after news, as the shell does, which would show a failure above the workspace. */
 function keepReading(refresh: Refresh): () => void {
   const read = () => void refresh().catch(() => undefined);
   read();

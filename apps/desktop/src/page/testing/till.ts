@@ -1,6 +1,6 @@
 import type { TillState } from '@marwinto/shared/bridge';
 
-/** A till that has nothing to say. */
+/** The state of a till without news. */
 export const TILL_STATE: TillState = {
   today: '2026-12-23',
   timestamp: 0,

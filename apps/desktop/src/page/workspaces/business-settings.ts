@@ -9,7 +9,7 @@ export interface ShellBusinessSettings {
   readonly retailMode: boolean;
   readonly measureDimensions?: readonly MeasureDimension[] | undefined;
   readonly specAxisLabels?: SpecAxisLabels | undefined;
-  /** What goods are counted in unless they say otherwise. */
+  /** The unit of goods that have none of their own. */
   readonly defaultBaseUnit?: string | undefined;
 }
 
@@ -28,7 +28,7 @@ export function toShellBusinessSettings(business: BusinessSettings): ShellBusine
   };
 }
 
-/** What an offline answer leaves out doesn't take back what is known already. */
+/** Takes over loaded settings. An answer that was made offline doesn't replace what is known already. */
 export function applyLoadedShellBusinessSettings(
   previous: Loadable<ShellBusinessSettings>,
   business: BusinessSettings | undefined,

@@ -3,7 +3,7 @@ import type { Confirm, ConfirmationRequest } from '../controls/index.ts';
 
 export const LEFT_BEHIND = '还有单据未上传，只有本人在本机重新登录该门店后才会补传';
 
-/** What stays on this device is uploaded only when the same person signs in to the same shop here again. */
+/** Asks before unsent bills are left here: only the same user, signed in to this shop again, can upload them. */
 export async function mayLeaveShop(
   confirm: Confirm | null,
   question: Omit<ConfirmationRequest, 'description'>,
@@ -12,7 +12,7 @@ export async function mayLeaveShop(
     await account.assertNoPendingChanges();
     return true;
   } catch {
-    // It may have ended by itself meanwhile; and before the first password is set nobody has written anything.
+    // The login may have ended meanwhile, and before the first password is set nothing can have been written.
     const session = await account.currentSession();
     if (!session || session.needsPasswordSetup) return true;
     return (await confirm?.({ ...question, description: `${LEFT_BEHIND}，仍要继续吗？` })) === true;

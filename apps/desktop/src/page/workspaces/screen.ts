@@ -12,49 +12,49 @@ import type { WorkspaceId } from './workspaces.ts';
 
 export interface OrderCopy {
   readonly billNo: string;
-  /** The order itself gives way to its copy. */
+  /** Whether the recorded order is voided first. */
   readonly reopen: boolean;
 }
 
-/** What somebody who misses a product knows of it already, from his search or from a photographed document. */
+/** The known data of a missing product, from the search or from a photographed document. */
 export interface KnownProduct {
   /** The style number, and maybe the name behind it. */
   readonly code?: string;
   readonly barcode?: string;
   readonly colors?: readonly string[];
   readonly sizes?: readonly string[];
-  /** Per base unit. */
+  /** The price per base unit. */
   readonly retailPrice?: number;
   readonly costPrice?: number;
   readonly supplierId?: string;
 }
 
-/** A tag that was scanned where nothing is sold. */
+/** A tag that was scanned on a screen that sells nothing. */
 export interface ScannedTag {
   readonly scanned: string;
 }
 
-/** What was counted in vain. */
+/** Products whose stock is to be counted again. */
 export interface GoodsToCount {
   readonly codes: readonly string[];
 }
 
-/** Somebody who was searched for in vain. */
+/** A customer or supplier who was searched for and not found. */
 export interface WantedPartner {
-  /** A name, or a telephone number. */
+  /** A name or a telephone number. */
   readonly searched: string;
-  /** Goes on with him where he is missed. */
+  /** Takes the new partner to the place that had searched for one. */
   readonly onCreated: (partner: AdminPartnerItem) => void;
 }
 
-/** What one screen can ask another one to open with. A screen that takes such requests has its line here. */
+/** The requests with which one screen can open another. Each screen that takes some has its line here. */
 export interface ScreenRequests {
   readonly documents: {
     readonly category: DocumentCenterType | undefined;
-    /** The document that is opened. */
+    /** The document to open. */
     readonly billNo?: string;
   };
-  /** The checkout, whatever was looked at before, and in it a copy or a scan if one is asked for. */
+  /** Opens the checkout, whatever was open before. A copy or a scan goes into it. */
   readonly sales: Partial<OrderCopy> | ScannedTag;
   readonly purchases: OrderCopy;
   readonly partners: WantedPartner;
@@ -62,7 +62,7 @@ export interface ScreenRequests {
   readonly 'product-create': KnownProduct;
   readonly 'sales-aftersales': { readonly billNo: string };
   readonly 'inventory-check': GoodsToCount;
-  /** The day whose figures are wanted. */
+  /** The day whose figures are shown. */
   readonly reports: { readonly day: string };
 }
 
@@ -71,7 +71,7 @@ export type Numbered<Request> = Request & { readonly sequence: number };
 
 export type LatestRequests = { readonly [Id in keyof ScreenRequests]?: Numbered<ScreenRequests[Id]> };
 
-/** What every screen can ask of the shell. */
+/** The functions of the shell that all screens may use. */
 export interface WorkspaceNavigation {
   readonly permissions: readonly string[];
   readonly requests: Store<LatestRequests>;
@@ -79,15 +79,15 @@ export interface WorkspaceNavigation {
   openWith<Id extends keyof ScreenRequests>(id: Id, request: ScreenRequests[Id]): void;
   /** Whether the user may open a workspace. */
   canOpen(id: WorkspaceId): boolean;
-  /** Opens a new product's form; who asked for it gets the product and is returned to. */
+  /** Opens the form for a new product. `onCreated` gets the product, and the user returns to where it was asked for. */
   createProduct(onCreated?: (product: AdminProductRecord) => void, known?: KnownProduct): void;
-  /** The new product's form is done, with or without a product. */
+  /** Ends the form for a new product, with or without a product. */
   leaveProductForm(created?: AdminProductRecord): void;
-  /** Closing the window asks first as long as a screen holds lines that nobody has submitted. */
+  /** While a screen holds lines that aren't submitted, closing the window asks first. */
   setDirty(id: string, isDirty: boolean): void;
-  /** The settings were read anew: all screens follow them. */
+  /** Takes over settings that were read anew, for all screens. */
   settingsLoaded(view: SettingsView): void;
-  /** The account has changed, its shops or its rights. Another shop has a window of its own, which shows the notice. */
+  /** Takes over changes of the user's account. Another shop opens in a new window, which shows the notice. */
   updateSession(session: SessionSnapshot, notice?: string): void;
 }
 
@@ -99,7 +99,7 @@ export function useWorkspaceNavigation(): WorkspaceNavigation {
   return navigation;
 }
 
-/** Leads to where somebody is entered who was searched for in vain, and back with him. */
+/** Opens the form for a new partner after a search without a result, and returns with the partner. */
 export function enterPartner(
   { open, openWith }: WorkspaceNavigation,
   archive: 'partners' | 'suppliers',
@@ -135,10 +135,10 @@ export function useRefresh(read: Refresh): void {
   useEffect(() => register?.(() => refresh()), [register]);
 }
 
-/** What the shell gives each screen. */
+/** The props that the shell gives each screen. */
 export interface ScreenProps {
   readonly session: SessionSnapshot;
-  /** Undefined until they are read. */
+  /** Undefined until the settings are read. */
   readonly settings: ShellBusinessSettings | undefined;
 }
 

@@ -173,12 +173,12 @@ const records = [
 export type WorkspaceId = (typeof records)[number]['id'];
 export type Workspace = WorkspaceRecord & { readonly id: WorkspaceId };
 
-/** In the order of the sidebar. */
+/** The workspaces in the order of the sidebar. */
 export const WORKSPACES: readonly Workspace[] = records;
 export const DEFAULT_WORKSPACE: WorkspaceId = 'home';
 
 export interface WorkspaceAccess {
-  /** Unknown: nothing is refused for a lack of rights. */
+  /** Undefined while the rights aren't known. Nothing is refused for a lack of them then. */
   readonly permissions?: readonly string[] | undefined;
   readonly isSuperAdmin: boolean;
 }

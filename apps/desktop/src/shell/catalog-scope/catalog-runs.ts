@@ -21,9 +21,9 @@ import {
 } from './login-check.ts';
 
 const CHECK_WAIT_MS = 1000;
-/** What only the server can allow also keeps the counter waiting. After that it counts as away, until it is asked anew. */
+/** How long the counter waits for a request that only the server can allow. After that the server counts as away. */
 const CHECK_LIMIT_MS = 5000;
-/** At the start the check has begun long before the page asks: only a server that hangs is still awaited then. */
+/** How long a read waits for the check. At the start it began long before, so only a hanging server is awaited. */
 const CHECK_WAIT_OF_READS_MS = 400;
 const CHECK_HOLDS_MS = 30_000;
 
@@ -31,8 +31,8 @@ export type RunningSession = CheckedSession &
   Pick<DesktopSession, 'verified' | 'endRevokedLogin' | 'refusalOf' | 'createSyncTransport'>;
 
 /**
- * "sale": a write that needs no server. "sync": a synchronisation that the shell has scheduled, for which nobody waits.
- * "leaving": what becomes of the work that is still here, also for those to whom the shop has been closed.
+ * "sale": a write that needs no server. "sync": a synchronisation that the shell has scheduled, with no user waiting.
+ * "leaving": uploads what is left here, also for users who have lost the shop.
  */
 export type RunPurpose = 'read' | 'sale' | 'write' | 'sync' | 'leaving';
 
@@ -49,7 +49,7 @@ interface RunningCheck {
   readonly outcome: Promise<UnansweredCheck>;
 }
 
-/** Lets the worker work for the signed-in user, and for nobody else. */
+/** Runs the worker's actions in the scope of the signed-in user. */
 export class CatalogRuns {
   private readonly session: RunningSession;
   private readonly getReachable: () => boolean | null;
@@ -57,13 +57,13 @@ export class CatalogRuns {
   private lastConfirmed: { readonly generation: number; readonly at: number } | undefined;
   private admissions: Promise<unknown> = Promise.resolve();
 
-  /** `getReachable` tells what the last request has shown of the server; null before the first. */
+  /** `getReachable` tells whether the last request reached the server; null before the first. */
   constructor(session: RunningSession, getReachable: () => boolean | null) {
     this.session = session;
     this.getReachable = getReachable;
   }
 
-  /** The scope of a run that waits for the server's word on the login. */
+  /** Resolves with the scope once the server has answered about the login. */
   async catalogScope(requireOnline: boolean): Promise<CatalogScope> {
     return this.scopeAfter(await this.check().outcome, requireOnline);
   }
@@ -89,7 +89,7 @@ export class CatalogRuns {
       if (purpose !== 'read') this.checkInBackground();
       return answer;
     } catch (error) {
-      // The change itself has ended the run, or its requests.
+      // A change of the user or shop may have ended the run or its requests, and is reported in place of their failure.
       this.assertCurrent(generation);
       this.endRefusedLogin(error, generation);
       throw error;
@@ -113,8 +113,8 @@ export class CatalogRuns {
   }
 
   /**
-   * Starts the run. Those of the page start in the order in which it asked for them, so that no list is replaced by an
-   * older one. The result comes wrapped, because the next run doesn't wait for it.
+   * Starts the run. Those of the page start in the order in which it asked for them, so that an older list never
+   * replaces a newer one. The result comes wrapped, because the next run doesn't wait for it.
    */
   private admit<Result>(
     read: ReadCatalog<Result>,
@@ -129,14 +129,14 @@ export class CatalogRuns {
       return { result: read(admitted, this.session.createSyncTransport(generation, admitted.shopId)) };
     };
     if (requireOnline || purpose === 'sync') return start();
-    // It may fail long before its turn.
+    // The scope may fail long before its turn, which must not count as an unhandled rejection.
     scope.catch(() => undefined);
     const admission = this.admissions.then(start);
     this.admissions = admission.catch(() => undefined);
     return admission;
   }
 
-  /** What the local database can answer doesn't wait for the server, or only a moment. */
+  /** Finds the scope of a run. What the local database can answer waits for the server a moment at most. */
   private async scopeFor(requireOnline: boolean, purpose: RunPurpose): Promise<CatalogScope> {
     if (purpose === 'leaving') return this.scopeOf(requireLogin(this.session).user, false);
     if (requireOnline && purpose !== 'sync') {
@@ -148,7 +148,7 @@ export class CatalogRuns {
       const check = this.checkInBackground(purpose === 'write' ? CHECK_LIMIT_MS : undefined);
       const limitMs = purpose === 'read' ? CHECK_WAIT_OF_READS_MS : CHECK_WAIT_MS;
       const waitMs = check.startedAt + limitMs - performance.now();
-      // Without the server other writes are refused, and it may be back since the last request.
+      // A read doesn't wait for a server that was away. A write does, because some are refused without it.
       const mayAnswer = this.getReachable() !== false || purpose === 'write';
       if (mayAnswer && waitMs > 0) {
         const unanswered = await settledWithin(check.outcome, waitMs);
@@ -167,7 +167,7 @@ export class CatalogRuns {
     );
   }
 
-  /** Whoever asks while a check of this login is under way shares it, unless it is older than he allows. */
+  /** Returns the check of this login that is under way, unless it is older than allowed, or begins one. */
   private check(maxAgeMs = Number.POSITIVE_INFINITY): RunningCheck {
     const { running } = this;
     const isShared =
@@ -189,7 +189,7 @@ export class CatalogRuns {
     return check;
   }
 
-  /** A refusal ends the login also when nobody waits for it. */
+  /** Checks the login without waiting. A refusal still ends the login. */
   checkInBackground(maxAgeMs?: number): RunningCheck {
     const check = this.check(maxAgeMs);
     check.outcome.catch((error: unknown) => this.endRefusedLogin(error, check.generation));

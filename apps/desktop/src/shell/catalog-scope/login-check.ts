@@ -14,7 +14,7 @@ import { DESKTOP_ACCESS_PERMISSIONS, type DesktopSession } from '../session/inde
 
 type User = LoginData['user'];
 
-/** What the check of a login needs of the session. */
+/** The parts of the session that the check of a login needs. */
 export type CheckedSession = Pick<
   DesktopSession,
   'platform' | 'caches' | 'loginData' | 'updateUser' | 'remember'
@@ -23,7 +23,7 @@ export type CheckedSession = Pick<
   readonly clients: { readonly v2Client: Pick<DesktopSession['clients']['v2Client'], 'bootstrap'> };
 };
 
-/** Null: the server has confirmed the login. Otherwise why it could not be asked. */
+/** Resolves with null when the server has confirmed the login, otherwise with why it could not be asked. */
 export type UnansweredCheck = Error | null;
 
 /** Asks the server whether the login still stands. A refusal throws, and the login no longer works offline. */
@@ -53,7 +53,7 @@ export async function checkLogin(session: CheckedSession): Promise<UnansweredChe
   }
   const isSameAccount = user.id === login.user.id && user.tenantId === login.user.tenantId;
   if (!isSameAccount) refuse(session);
-  // Also what has been taken from her: the page goes by it.
+  // Updated before the check, so that the page also learns of rights that were taken away.
   session.updateUser(user, mayWork(user));
   assertMayWork(session, user);
   return null;
@@ -64,7 +64,7 @@ export function requireLogin({ loginData }: Pick<CheckedSession, 'loginData'>): 
   return loginData;
 }
 
-/** The current shop still exists, and the user has something to do there. */
+/** Throws unless the current shop still exists and the user has rights there. */
 export function assertMayWork(session: Pick<CheckedSession, 'remember'>, user: User): void {
   if (!mayWork(user)) refuse(session);
 }
@@ -79,7 +79,7 @@ function refuse(session: Pick<CheckedSession, 'remember'>): never {
   throw new Error('当前门店无开单权限');
 }
 
-/** The shop is the user's own choice, and stays. */
+/** Takes over the server's data about the user, except for the shop, which is the user's own choice. */
 function refreshedUser(held: User, { user, tenant, shops }: V2BootstrapData): User {
   return {
     ...held,

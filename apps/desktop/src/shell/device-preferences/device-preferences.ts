@@ -22,7 +22,7 @@ const DOT_MATRIX_TRANSPORTS: ReadonlySet<unknown> = new Set<PrinterTransport>(['
 
 export const DEFAULT_DESKTOP_DEVICE_PREFERENCES: DevicePreferences = sanitizePreferences({});
 
-/** What is set on this computer. A field that is missing or damaged has its default. */
+/** Reads the settings of this computer. A field that is missing or damaged has its default. */
 export function readDevicePreferences(directory: string): DevicePreferences {
   try {
     return sanitizePreferences(JSON.parse(readFileSync(join(directory, FILE_NAME), 'utf8')));

@@ -1,5 +1,5 @@
 export type CommandEvent = {
-  /** 1 for the first command of an instance. */
+  /** Counts the commands of an instance from 1 on. */
   readonly id: number;
   readonly action: string;
 } & (
@@ -13,10 +13,10 @@ export type CommandEvent = {
     }
 );
 
-/** Called when the command starts, with its work. */
+/** Runs the work of a command, and notes its times. */
 export type RunCommand = <Result>(work: () => Promise<Result>) => Promise<Result>;
 
-/** Tells how long each command waited and ran, and nothing of what it was about. */
+/** Notes how long each command waited and ran, but none of its content. */
 export function createCommandDiagnostics(
   emit: (event: CommandEvent) => void = () => undefined,
 ): (action: string) => RunCommand {

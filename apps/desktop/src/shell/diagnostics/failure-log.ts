@@ -9,14 +9,14 @@ import { openLog } from '../log-file.ts';
 
 const REPEATED_AFTER_MS = 60 * 60 * 1000;
 
-/** Keeps what goes wrong in a file of the data directory, for whoever has to find out why. */
+/** Keeps the failures of all processes in a file of the data directory, to find their causes later. */
 export function keepFailures(directory: string): void {
   const write = openLog(join(directory, 'diagnostics.jsonl'));
   const written = new Map<string, number>();
   setDiagnosticSink((event, fields) => {
     if (!isFailure(event)) return;
     const kept = withoutData(fields);
-    // A day without the network would otherwise push out all else.
+    // Repeated failures are noted once, because a day without the network would otherwise push out all others.
     const words = JSON.stringify([
       event,
       ...Object.values(kept).filter((value) => typeof value === 'string'),

@@ -3,7 +3,7 @@ import { appendFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '@marwinto/desktop-host/replace-file';
 
-/** Whose draft it is, and of which form. */
+/** Identifies a draft by its user, shop and form. */
 export interface DraftOwner {
   readonly tenantId: string;
   readonly userId: string;
@@ -11,7 +11,7 @@ export interface DraftOwner {
   readonly form: string;
 }
 
-/** What lies unsubmitted in forms, so that it outlives the program. One that was stored is there after a power cut too. */
+/** Keeps unsubmitted forms in files, so that they outlive the program. A stored one is there after a power cut too. */
 export class DraftFiles {
   private readonly directory: string;
   private lastWrite: Promise<void> = Promise.resolve();
@@ -20,14 +20,14 @@ export class DraftFiles {
     this.directory = directory;
   }
 
-  /** Empty when there is none, or it can't be read. */
+  /** Empty when there is no draft, or it can't be read. */
   async read(owner: DraftOwner): Promise<string> {
     await this.lastWrite.catch(() => undefined);
     return await readFile(this.fileOf(owner), 'utf8').catch(() => '');
   }
 
   /**
-   * Puts a text in the place of the draft, or adds it to the draft. An empty one removes it. Texts are stored in the
+   * Replaces the stored draft, or appends to it when `isContinued`. An empty text removes it. Texts are stored in the
    * order in which they came.
    */
   keep(owner: DraftOwner, text: string, isContinued = false): Promise<void> {

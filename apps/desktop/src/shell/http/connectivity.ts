@@ -1,10 +1,10 @@
 export interface ConnectivityListeners {
   readonly onChange: (reachable: boolean) => void;
-  /** The server is back after it couldn't be reached. */
+  /** Called when the server answers again after it couldn't be reached. */
   readonly onReturn: () => void;
 }
 
-/** What the last request told about the server: one state for the whole shell, null before the first request. */
+/** Whether the last request reached the server. One state for the whole shell, null before the first request. */
 export class Connectivity {
   private readonly listeners: ConnectivityListeners;
   private state: boolean | null = null;

@@ -63,11 +63,11 @@ export async function exchange<Answer>(
       method,
       headers: requestHeaders(identity, request, credentials),
       ...(body && { body }),
-      // Elsewhere nobody may see the token.
+      // A redirect would send the token to another address.
       redirect: 'error',
       signal: signal ? AbortSignal.any([signal, limit.signal]) : limit.signal,
     }).catch((error: unknown) => {
-      // A picture or a question may take longer than we wait: that says nothing about the line.
+      // A picture or a question may take the server longer than the limit, which doesn't mean that it is unreachable.
       const isThinking = limit.signal.aborted && (isRecognition(request.url) || isChat(request.url));
       if (!signal?.aborted && !isThinking) publishConnectivity(false);
       throw error;
@@ -81,7 +81,7 @@ export async function exchange<Answer>(
   }
 }
 
-/** The line was lost in the middle of the body, which is the same to whoever waits as one that was never there. */
+/** Whether the connection was lost in the middle of the body, which counts as no connection. */
 function isCutOff(error: unknown): boolean {
   return error instanceof TypeError && error.message === 'terminated';
 }

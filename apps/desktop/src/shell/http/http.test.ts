@@ -240,7 +240,7 @@ describe('the analytics chat', () => {
     const text = line(delta);
     let finish: (() => void) | undefined;
     const { request, onAnalyticsEvent } = await connect((response) => {
-      // The cut goes through a character.
+      // The connection is cut in the middle of a character.
       response.writeHead(200).write(text.subarray(0, text.indexOf('今') + 1));
       setTimeout(() => response.write(text.subarray(text.indexOf('今') + 1)), 20);
       finish = () => response.end(line({ type: 'done' }));

@@ -16,7 +16,7 @@ import {
 } from './exchange.ts';
 
 const LONG_TIMEOUT_MS = 90_000;
-/** Ends an answer that the server never finished. */
+/** Appended to an answer that the server never finished. */
 const BROKEN_OFF = '\n（响应中断，以上未答完）';
 
 const OWN_MESSAGES: Readonly<Record<number, string>> = {
@@ -31,15 +31,15 @@ export interface AnalyticsEvent {
 }
 
 export interface HttpSendersOptions extends ExchangeOptions {
-  /** The server refuses this version. */
+  /** Called when the server refuses this version. */
   readonly onForceUpgrade: (policy: object | null) => void;
   readonly onAnalyticsEvent: (event: AnalyticsEvent) => void;
 }
 
 export type JsonRequest = Omit<OutgoingRequest, 'timeoutMs'>;
-/** Gives the body of a successful answer, and throws otherwise. */
+/** Resolves with the body of a successful answer, and throws otherwise. */
 export type JsonSender = (request: JsonRequest, token?: string, shopId?: string) => Promise<unknown>;
-/** Gives every answer, whatever its status, and throws when none arrives. */
+/** Resolves with every answer, whatever its status, and throws when none arrives. */
 export type CommandSender = (
   request: V2TransportRequest,
   token?: string,
@@ -99,7 +99,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-/** Tells each event as soon as it arrives, and all of them at the end. Only silence has a limit. */
+/** Passes each event on when it arrives, and returns all of them at the end. Only silence has a time limit. */
 async function askChat(
   options: HttpSendersOptions,
   request: JsonRequest,

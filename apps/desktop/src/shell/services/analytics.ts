@@ -3,7 +3,7 @@ import type { AiStreamEvent, AnalyticsQuestion } from '@marwinto/shared/bridge';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
 import type { MediaAiHost } from './hosts.ts';
 
-/** Gives all events of the answer. The page gets each of them before, as it arrives. */
+/** Resolves with all events of the answer. The page has got each of them before, when it arrived. */
 export async function askAnalyticsInSession(
   host: MediaAiHost,
   { owner, conversationId, messages }: AnalyticsQuestion,

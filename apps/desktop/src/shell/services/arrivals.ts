@@ -37,7 +37,7 @@ export function myArrivalsInSession(host: MediaAiHost, cursor?: string): Promise
 export function arrivalDetailInSession(host: MediaAiHost, id: string): Promise<ArrivalPost> {
   return runSessionGuardedRequest(host, BROWSE, NOT_BROWSING, READ_OFFLINE, async () => {
     const post = await host.clients.arrivalsApi.getDetail(id);
-    // The author's count of readers is no reason to keep the post from its reader.
+    // A failure to count the reader is no reason to keep the post from this reader.
     const viewCount = await host.clients.arrivalsApi.recordView(id).then(
       (counted) => counted.viewCount,
       () => post.viewCount,

@@ -30,24 +30,24 @@ export async function readBusinessSettingsFromSession(host: SessionSettingsHost)
   }
 }
 
-/** Without a word of the server. */
+/** The settings as they are known without asking the server. */
 export function knownBusinessSettings(host: SessionSettingsHost): BusinessSettings {
   return offlineSettings(host.caches, resolvePermissionContext(host.loginData));
 }
 
-/** As they were read or saved last, without asking anybody. */
+/** The settings as they were last read or saved, without asking the server. */
 export function lastBusinessSettings({ caches, loginData }: SessionSettingsHost): BusinessSettings {
   const context = resolvePermissionContext(loginData);
   const lastRead = caches.lastReadByShop.get(context.data.user.shopId);
   return lastRead ? onlineSettings(lastRead, context) : offlineSettings(caches, context);
 }
 
-/** For after a save: that has succeeded, whatever becomes of the reading. */
+/** Reads the settings after a save. The save has succeeded, so a failed reading isn't reported as its failure. */
 export async function readBusinessSettingsAfterSave(
   host: SessionSettingsHost,
   read = () => readBusinessSettingsFromSession(host),
 ): Promise<BusinessSettings> {
-  // A refused login empties the caches.
+  // Read first, because a refused login empties the caches.
   const known = lastBusinessSettings(host);
   return await readAfterCommand(known, async () => {
     const settings = await read();
@@ -106,7 +106,7 @@ export async function updateTenantSpecAxisLabelsSettingsInSession(
     forbidden: '仅超级管理员可修改规格名称设置',
     offline: '保存规格名称设置需要联网',
   });
-  // They stand in every name of a specification, also in those that are read next.
+  // The labels stand in all names of specifications, so what is read next needs them at once.
   host.caches.specAxisLabelsByTenant.set(tenantId, labels);
   return labels;
 }

@@ -3,7 +3,7 @@ import { isNetworkUnreachableError, isUnauthorizedHttpError } from '@marwinto/sh
 import type { SessionGuardHost } from './hosts.ts';
 import { type PermissionContext, resolvePermissionContext } from './permission-context.ts';
 
-/** Another user, or the same one in another shop: what was asked before concerns nobody any more. */
+/** Thrown when the user or the shop has changed, so that the answer to an older question isn't used. */
 export class SessionChangedError extends Error {
   override readonly name = 'SessionChangedError';
 
@@ -12,7 +12,7 @@ export class SessionChangedError extends Error {
   }
 }
 
-/** Runs a request of the signed-in user. A failure reads as what the user wanted to do. */
+/** Runs a request of the signed-in user. A failure names what the user wanted to do. */
 export async function runSessionGuardedRequest<Result>(
   host: SessionGuardHost,
   requiredPermission: string | null,
@@ -30,7 +30,7 @@ export async function runSessionGuardedRequest<Result>(
   }
 }
 
-/** Gives the answer, unless the session has changed meanwhile. A refused login ends the session. */
+/** Resolves with the answer, unless the session has changed meanwhile. A refused login ends the session. */
 export async function inSameSession<Result>(
   host: SessionGuardHost,
   generation: number,
@@ -48,7 +48,7 @@ export async function inSameSession<Result>(
   return result;
 }
 
-/** Reads what has become of a command that the server has carried out. Its failure must not look like the command's. */
+/** Reads the result of a command that was carried out. A failed reading must not look like a failed command. */
 export async function readAfterCommand<Data>(known: Data, read: () => Promise<Data>): Promise<Data> {
   try {
     return await read();

@@ -11,11 +11,11 @@ import type { ServerClients } from './server-clients.ts';
 import type { SubmissionKeys } from './submission-keys.ts';
 import type { TenantCaches } from './tenant-caches.ts';
 
-/** What each family of services may reach of the session, always as it is at the moment of asking. */
+/** The parts of the session that each family of services may use. They are read anew at each use. */
 export interface SessionGuardHost {
   readonly guard: Pick<ReturnType<typeof createAuthSessionGuard>, 'getGeneration' | 'isGenerationCurrent'>;
   readonly loginData: LoginData | null;
-  /** The server no longer knows the login. */
+  /** Ends the login here, because the server no longer accepts it. */
   endRevokedLogin(refusal?: unknown): void;
 }
 
@@ -33,11 +33,11 @@ export interface OrgAdminHost extends SessionGuardHost {
   refreshProfileShops(): Promise<SessionSnapshot | null>;
 }
 
-/** One checkout of a preorder, which may take several tries. */
+/** The checkout of a preorder, which may take several tries. */
 export interface PreorderAttempt {
   readonly key: string;
   readonly idempotencyKey: string;
-  /** What the first try sent: the same key must always carry the same sale. */
+  /** The sale of the first try. The same key must always carry the same sale. */
   readonly input?: PreorderCheckoutInput;
 }
 

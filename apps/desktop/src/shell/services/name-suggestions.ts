@@ -14,7 +14,7 @@ export function suggestProductNamesInSession(
     '无权新建商品',
     '获取命名建议需要联网',
     async () => {
-      // It brings the readings of all Chinese characters, for which no window should wait.
+      // Imported here, because it brings the readings of all Chinese characters, for which no window should wait.
       const { extractProductNameSuggestionPinyin, normalizeSuggestedProductNameCandidates } = await import(
         '@marwinto/shared/product-identity'
       );

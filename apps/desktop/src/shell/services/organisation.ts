@@ -148,7 +148,7 @@ export async function updateOrgShopInSession(
   return await readChangedShops(host);
 }
 
-/** What is known without asking. A refused login empties the caches, so it is taken before anything is read. */
+/** The last known data. Taken before anything is read, because a refused login empties the caches. */
 function knownOrgAdminData({ caches, loginData }: OrgAdminHost): OrgAdminData {
   const context = resolvePermissionContext(loginData);
   return caches.lastOrgAdminByShop.get(context.data.user.shopId) ?? offlineOrgAdminData(context);

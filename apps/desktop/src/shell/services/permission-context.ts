@@ -36,7 +36,7 @@ export function resolvePermissionContext(data: LoginData | null): PermissionCont
   return { data, shop, permissions, isSuperAdmin: data.user.isSuperAdmin };
 }
 
-/** Under which the command client caches its bootstrap. */
+/** The key under which the command client caches its bootstrap. */
 export function bootstrapScopeKey(data: LoginData | null): string {
   return data ? [data.user.id, data.user.tenantId, data.user.shopId].join(':') : 'default';
 }

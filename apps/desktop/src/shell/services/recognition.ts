@@ -16,7 +16,7 @@ const recognitionSchema = z.object({
     .regex(/^data:image\/(?:jpeg|png|webp);base64,[A-Za-z0-9+/]+={0,2}$/),
 });
 
-/** Goods that stand in the table. */
+/** Goods as they stand in the table. */
 interface WrittenGoods {
   readonly sourceRowIndex: number;
   readonly productIdentifier: string;
@@ -37,7 +37,7 @@ export interface PurchaseTableRow extends WrittenGoods {
   readonly rawPriceUnit: string | null;
 }
 
-/** Goods that went back to the supplier, or whose figures can't be read, and a total that the others don't come to. */
+/** A row that isn't taken over, such as returned goods, unreadable figures, or a total that doesn't match. */
 export interface LeftOutRow extends WrittenGoods {
   readonly reason: 'returned' | 'unreadable' | 'total';
   readonly warning?: string | undefined;
@@ -72,7 +72,7 @@ export async function recognizeDocumentInSession<Row extends PurchaseTableRow>(
   });
 }
 
-/** Who has waited this long is connected: the line isn't to blame. */
+/** Turns a timeout into a plain error: after such a long wait it would be wrong to blame the connection. */
 async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
   try {
     return await answer;
@@ -86,7 +86,7 @@ async function inTime<Answer>(answer: Promise<Answer>): Promise<Answer> {
 
 function toSalesRow(item: SalesOrderOcrRecognizedItem): RecognizedDocumentRow {
   const { matchedProductBusinessId: matchedId, candidateBusinessIds } = item;
-  // Where several products fit, the customer must not get the likeliest one unasked.
+  // Where several products fit, none is chosen, because the likeliest one may not be what the customer ordered.
   const isCertain = item.matchConfidence !== 'ambiguous';
   const isInBaseUnits = item.quantityDenomination === 'base';
   const isPriceKnown = isInBaseUnits && item.unitConversionStatus !== 'incompatible';

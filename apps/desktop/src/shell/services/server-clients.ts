@@ -25,7 +25,7 @@ export interface ServerClients {
   readonly preorderApi: AppPreorderApi;
 }
 
-/** Everything that the shell asks of the server, over one command client. */
+/** The clients for all of the shell's requests to the server, over one command client. */
 export function createServerClients(
   transport: V2Transport,
   platform: AppPlatform,

@@ -3,7 +3,7 @@ import { createDocumentTicketBodySchema } from '@marwinto/shared/server-api';
 import { runSessionGuardedRequest, SessionChangedError } from './guarded-requests.ts';
 import type { SharePreordersHost } from './hosts.ts';
 
-/** Sees to it that what is shared has reached the server. */
+/** Uploads what is to be shared, so that the link can show it. */
 export type ShareLinkPreparation = () => Promise<unknown>;
 
 export type StatementShareInput = Omit<
@@ -35,7 +35,7 @@ export async function createDocumentTicketShareLinkInSession(
   input: V2EndpointInput<'share.createDocumentTicket'>,
   prepare: ShareLinkPreparation,
 ): Promise<V2EndpointOutput<'share.createDocumentTicket'>> {
-  // Checked first: the preparation takes a whole synchronisation.
+  // The input is checked first, because the preparation takes a whole synchronisation.
   const body = createDocumentTicketBodySchema.safeParse(input).data;
   if (!body) throw new Error('目前只能分享销售单的电子小票');
   return await runSessionGuardedRequest(

@@ -38,7 +38,7 @@ export class SubmissionKeys {
   }
 }
 
-/** Also while the server is still at work on the try before. */
+/** Whether the outcome is unknown. That includes a server that is still at work on the try before. */
 function isUnanswered(error: unknown): boolean {
   return isServerUnreachable(error) || Object(error).code === V2_ERROR_CODES.IDEMPOTENCY_IN_PROGRESS;
 }

@@ -16,9 +16,9 @@ interface SettingsOwner {
   readonly shopId: string;
 }
 
-/** What the server last told of the tenant. */
+/** The tenant's settings as the server last told them. */
 export interface TenantCaches {
-  /** Holds the settings for the next start, which may have to do without the server. */
+  /** Keeps the settings for the next start, which may have to do without the server. */
   readonly storage: CredentialStore | undefined;
   readonly retailSettlementByTenant: Map<string, RetailSettlementSettings>;
   readonly retailPointsByTenant: Map<string, RetailPointsSettings>;
@@ -56,13 +56,13 @@ export function rememberSettings(
   storeSettings(caches, owner, settings);
 }
 
-/** The settings of the last time. */
+/** Restores the settings of the last session. */
 export function restoreSettings(caches: TenantCaches): void {
   const text = caches.storage?.read();
   if (!text) return;
   const { tenantId, shopId, settings } = JSON.parse(text);
   const { data } = allTenantSettingsDtoSchema.safeParse(settings);
-  // An older version may have kept something else. The server has it all.
+  // Data that another version has stored in another form is ignored. The server has it all.
   if (data) cacheSettings(caches, { tenantId, shopId }, data);
 }
 
@@ -80,7 +80,7 @@ function cacheSettings(
   caches.defaultBaseUnitByTenant.set(tenantId, settings['base-unit'].defaultUnit);
 }
 
-/** Each check of the login ends here, and as a rule nothing has changed. */
+/** Stores the settings if they have changed. Each check of the login ends here, and mostly nothing has. */
 function storeSettings(
   { storage }: TenantCaches,
   { tenantId, shopId }: SettingsOwner,
@@ -95,7 +95,7 @@ function storeSettings(
   }
 }
 
-/** Puts a saved section into what was last read: the next ticket goes by it already. */
+/** Puts a saved section into the settings that were read last, so that the next ticket follows it. */
 export function rememberSavedSection<Section extends SettingsSection>(
   caches: TenantCaches,
   owner: SettingsOwner,

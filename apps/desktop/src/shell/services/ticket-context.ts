@@ -4,7 +4,7 @@ import type { SessionSettingsHost } from './hosts.ts';
 import { currentShopOf, isCompleteLogin } from './permission-context.ts';
 import type { TenantCaches } from './tenant-caches.ts';
 
-/** What a ticket takes from the login and the tenant's settings, as far as they are known here. */
+/** The login's and the tenant's part of a ticket, as far as they are known here. */
 export function buildTicketPrintContext(data: LoginData | null, caches: TenantCaches): TicketPrintContext {
   if (!isCompleteLogin(data)) return {};
   const { tenantId } = data.user;
@@ -25,7 +25,7 @@ export function buildTicketPrintContext(data: LoginData | null, caches: TenantCa
   };
 }
 
-/** The same, after asking the server for what is missing. A ticket is printed without it, too. */
+/** Builds the context after asking the server for what is missing. A ticket is also printed without that. */
 export async function ensureTicketPrintContextInSession(
   host: SessionSettingsHost,
 ): Promise<TicketPrintContext> {

@@ -206,7 +206,7 @@ describe('the road of the worker', () => {
     request.mockImplementation(() => new Promise((_resolve, reject) => (fail = reject)));
     const running = sync.push({ changes: {}, schemaVersion: 23 });
     await vi.waitFor(() => expect(request).toHaveBeenCalled());
-    // The user is moved without a new generation.
+    // The user gets another shop without a new generation.
     session.updateUser({ ...loginData.user, shopId: OTHER_SHOP.id });
     fail(new TypeError('fetch failed'));
     await expect(running).rejects.toThrow('会话已切换，请重试');

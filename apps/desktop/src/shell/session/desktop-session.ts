@@ -55,12 +55,12 @@ type User = LoginData['user'];
 
 export interface DesktopSessionOptions extends VersionGateOptions {
   readonly storage: CredentialStore;
-  /** Without it the tenant's settings are forgotten with the end of the program. */
+  /** Without this storage the tenant's settings are forgotten with the end of the program. */
   readonly settingsStorage?: CredentialStore;
   readonly request: JsonSender;
-  /** Without it, commands go out through `request`. */
+  /** Sends commands. Without it they go out through `request`. */
   readonly v2Request?: CommandSender;
-  /** The server has refused the login, and the session has forgotten it. */
+  /** Called after the server has refused the login and the session has forgotten it. */
   readonly onRevoked: (refusal: unknown, ended: LoginData | null) => void;
   readonly deviceId: string;
   /** 0 waits for ever. */
@@ -68,8 +68,8 @@ export interface DesktopSessionOptions extends VersionGateOptions {
 }
 
 /**
- * The one holder of the signed-in account; all requests to the server go out through it. Whoever changes the user or
- * the shop bumps the generation of the guard, and no answer to an earlier question is applied after that.
+ * Holds the signed-in account. All requests to the server go out through it. A change of the user or the shop raises
+ * the guard's generation, and answers to earlier questions aren't used after that.
  */
 export class DesktopSession {
   readonly platform: AppPlatform;
@@ -256,13 +256,13 @@ export class DesktopSession {
     try {
       this.forget();
     } catch (error) {
-      // A file that can't be removed now holds a login that opens nothing any more.
+      // The file stays, but the login in it is no longer valid.
       recordSessionDiagnostic('session.login_not_removed', { error });
     }
     this.options.onRevoked(refusal, held);
   }
 
-  /** Why the server ended that generation, if it did. */
+  /** Why the server ended the login of that generation, if it did. */
   refusalOf(generation: number): unknown {
     return this.lastRefusal?.generation === generation ? this.lastRefusal.refusal : undefined;
   }
@@ -282,7 +282,7 @@ export class DesktopSession {
   readonly requestJson = (request: JsonRequest): Promise<unknown> =>
     this.sendAs(this.held, request, this.options.request);
 
-  /** For one run of the worker, which works for one user in one shop. */
+  /** The transport of one run of the worker, which works for one user in one shop. */
   createSyncTransport(generation: number, shopId: string): SyncTransport {
     return createSyncTransport({
       requestJson: this.requestJson,
@@ -292,7 +292,7 @@ export class DesktopSession {
     });
   }
 
-  /** For what the server still takes from somebody whose login it has ended. */
+  /** The transport for data that the server still takes from a user whose login it has ended. */
   createTransportOfEnded(login: LoginData): SyncTransport {
     return createSyncTransport({
       requestJson: (request) => this.sendAs(login, request, this.options.request),
@@ -313,7 +313,7 @@ export class DesktopSession {
     return confirmPreorderCheckoutInSession(this, key, prepare);
   }
 
-  /** Nobody waits for it. */
+  /** Ends the login on the server in the background. A failure is only recorded. */
   private async endOnServer(login: LoginData): Promise<void> {
     try {
       await new AppAuthApi(new V2Client({ transport: this.createTransport(() => login) })).logout();
@@ -342,7 +342,7 @@ export class DesktopSession {
     }
   }
 
-  /** First the generation, then the requests: their failures are recognised as old. */
+  /** The generation goes first, so that the failures of the ended requests are recognised as old. */
   private startGeneration(reason: string): void {
     this.guard.bumpGeneration();
     this.guard.abortActiveRequests(reason);
@@ -353,7 +353,7 @@ export class DesktopSession {
     const fingerprint = buildSessionPermissionsFingerprint(session);
     if (!fingerprint || fingerprint === this.lastPermissionsFingerprint || !isCompleteLogin(this.held))
       return;
-    // Also a shop that she has lost stays hers to leave: what she sold there may still wait.
+    // A shop that the user has lost stays the current one until the user leaves it: sales from there may still wait.
     this.updateUser({ ...this.held.user, shops });
     this.lastPermissionsFingerprint = fingerprint;
   }

@@ -3,7 +3,7 @@ import type { JsonRequest } from '../http/index.ts';
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** The command interface over a sender that throws refusals: they become answers again. */
+/** Offers the command interface over a sender that throws refusals, which become answers again. */
 export function createJsonTransport(requestJson: (request: JsonRequest) => Promise<unknown>): V2Transport {
   return {
     async request({ timeoutMs: _sendersOwn, ...request }) {

@@ -3,12 +3,12 @@ import { ALL_PERMISSIONS, hasAnyPermission } from '@marwinto/shared/access';
 import type { SessionSnapshot } from '@marwinto/shared/bridge';
 import { currentShopOf, permissionsIn, shopsOfTenant } from '../services/index.ts';
 
-/** Whoever has none of them finds nothing to do at a till. */
+/** The permissions that give work at a till. A user with none of them isn't let in. */
 export const DESKTOP_ACCESS_PERMISSIONS: readonly string[] = ALL_PERMISSIONS.filter((code) =>
   /^(?:goods|sales|customer|reports)\./.test(code),
 );
 
-/** What the page may know of the login. */
+/** The part of the login that the page may know. */
 export function describeSession({ user, needsPasswordSetup }: LoginData, pending: boolean): SessionSnapshot {
   const shop = currentShopOf(user);
   const permissions = permissionsIn(shop, user);

@@ -8,7 +8,7 @@ export interface RestoredLogin {
 }
 
 /**
- * Without `verified` the login is as the server has just given it. Every check of a login ends here, and as a rule
+ * Stores the login, without `verified` as the server has just given it. Each check of a login ends here, and mostly
  * nothing has changed: a sale must not wait for the disk then, nor fail with it.
  */
 export function storeLogin(storage: CredentialStore, data: LoginData, verified?: boolean): void {
@@ -16,7 +16,7 @@ export function storeLogin(storage: CredentialStore, data: LoginData, verified?:
   if (text !== storage.read()) storage.write(text);
 }
 
-/** The login of the last time, or nothing. What can't be read is removed. */
+/** The login that was stored last, or null. One that can't be read is removed. */
 export function restoreLogin(storage: CredentialStore): RestoredLogin | null {
   try {
     const text = storage.read();

@@ -12,8 +12,8 @@ export interface SyncTransportOptions {
 }
 
 /**
- * The worker's road to the server during one run. Requests take the login of the moment in which they leave, so none
- * may leave once it is another one: the sales of one shop would be pushed into the next.
+ * The worker's requests to the server during one run. They carry the present login, so none may leave after a change of
+ * the user or shop: the sales of one shop would be pushed into the next.
  */
 export function createSyncTransport({
   requestJson,

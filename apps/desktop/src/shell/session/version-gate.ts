@@ -12,7 +12,7 @@ export interface VersionGateOptions {
   readonly platform: AppPlatform;
   readonly appVersion?: string | undefined;
   readonly appEnv?: string | undefined;
-  /** Between two checks of the version policy. */
+  /** The time between two checks of the version policy. */
   readonly ttlMs?: number | undefined;
 }
 
@@ -22,7 +22,7 @@ export interface VersionGate {
     signal?: AbortSignal,
     options?: AppVersionPolicyCheckOptions,
   ) => Promise<AppVersionPolicyCheckResult | null>;
-  /** The server has refused this version; what it said about that is shown. */
+  /** Called when the server has refused this version, with its message for the user. */
   readonly requireUpgrade: (policy: object | null) => void;
 }
 

@@ -38,7 +38,7 @@ function open() {
   return { state, schedule, ...calls };
 }
 
-/** Lets everything run that is due within the time. */
+/** Runs everything that is due within the time. */
 const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 
 beforeEach(() => {
@@ -112,7 +112,7 @@ describe('listening for changes', () => {
     await pass(30_000);
     await vi.waitFor(() => expect(synchronise).toHaveBeenCalledTimes(1 - checks));
     expect(checkSession).toHaveBeenCalledTimes(checks);
-    // The login has stood the check: the till goes on listening.
+    // The login still stands, so the till goes on listening.
     expect(FakeSocket.sockets).toHaveLength(1 + checks);
   });
 });

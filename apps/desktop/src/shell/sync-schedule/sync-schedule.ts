@@ -30,7 +30,7 @@ export class SyncSchedule {
     canRun: () => !this.isDisposed,
     runSync: () => this.runSync(),
   });
-  /** Background runs and checks of the session, one after the other. None of them fails. */
+  /** The background runs and checks of the session, one after the other. None of them rejects. */
   private queue: Promise<unknown> = Promise.resolve();
   private connection: HintConnection | undefined;
   private isDisposed = false;
@@ -51,7 +51,7 @@ export class SyncSchedule {
     });
   }
 
-  /** Listens for the user who is signed in now. Called after every change of the login. */
+  /** Connects for the present user. Called after every change of the login. */
   reconcileRealtimeSync(): void {
     if (this.isDisposed) return;
     const auth = this.options.getAuthContext();
@@ -61,7 +61,7 @@ export class SyncSchedule {
     if (!key) return;
     const client = this.createHintClient();
     client.start();
-    // Also while the line stands: a hint may get lost.
+    // Polls even while the connection stands, because a hint may get lost.
     const poll = setInterval(() => this.scheduleRemoteSync(), SYNC_FALLBACK_POLL_INTERVAL_MS);
     this.connection = { key, client, poll };
   }
@@ -91,7 +91,7 @@ export class SyncSchedule {
         if (code !== 'UNAUTHORIZED') return;
         this.stopRealtimeSync();
         void this.enqueue(checkSession);
-        // The login may have stood the check. A server that contradicts itself is not asked without end.
+        // If the login still stands, it tries again after a pause, in case the server contradicts itself.
         setTimeout(() => this.reconcileRealtimeSync(), SYNC_FALLBACK_POLL_INTERVAL_MS).unref();
       },
       ...(WebSocketImpl && { WebSocketImpl }),
@@ -99,7 +99,7 @@ export class SyncSchedule {
   }
 
   private enqueue(step: () => Promise<unknown>): Promise<unknown> {
-    // The next hint, poll or reconnection tries again.
+    // After a failure the next hint, poll or reconnection tries again.
     this.queue = this.queue.then(step).catch(() => undefined);
     return this.queue;
   }

@@ -13,7 +13,7 @@ export interface InitialBounds {
   readonly width: number;
   readonly height: number;
   readonly maximized: boolean;
-  /** Without a corner the system places the window. */
+  /** Without a position the system places the window. */
   readonly x?: number;
   readonly y?: number;
 }

@@ -75,7 +75,7 @@ it('comes back where it was left, or into view', async () => {
 });
 
 it('shows its page however long the session takes', async () => {
-  // Longer than the browser is kept waiting.
+  // Longer than the time for which the browser waits.
   const { window, exitCode } = await start(3500);
   await window.close();
   expect(await exitCode).toBe(0);
@@ -108,7 +108,7 @@ it('shows the pictures of the server that is in use, and of no other on this mac
   expect(shown).toHaveBeenCalledWith(`${inUse}/a.gif`, true);
   expect(shown).toHaveBeenCalledWith(`${other}/a.gif`, false);
 
-  // One that never comes must not keep the application running.
+  // A picture that never comes must not keep the application running.
   window.send('picture', `${inUse}/never.gif`);
   await eventually(() => expect(asked).toHaveBeenCalled());
   await window.close();

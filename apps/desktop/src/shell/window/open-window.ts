@@ -49,7 +49,7 @@ export interface Application {
 /** Runs the application in its window, or the migration probe without one, and answers with the exit code. */
 export async function openWindow(application: Application): Promise<number> {
   const probeDirectory = join(application.dataDirectory, 'compatibility-probe');
-  // The books of the shop lie here: nobody else on this computer is to read them.
+  // Only the owner may read the folder, because the books of the shop lie here.
   mkdirSync(probeDirectory, { recursive: true, mode: 0o700 });
   const version = probeVersion(application.args ?? process.argv.slice(2));
   if (version !== undefined) return await runProbe(application.probeFile, version, probeDirectory);
@@ -116,7 +116,7 @@ async function openMainWindow(application: Application): Promise<DesktopHost> {
   return window;
 }
 
-/** The displays are known only once the window is open: it may have come back on one that is gone. */
+/** Moves the window onto a display. The displays are known only once it is open, and its last one may be gone. */
 function bringIntoView(window: DesktopHost, opened: InitialBounds, wanted: InitialBounds): void {
   const area = window.displays[0]?.workArea;
   if (!area || opened.x === undefined || wanted.x !== undefined) return;

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** What was saved of the window, or null when nothing usable was. */
+/** The saved state of the window, or null when there is none that can be used. */
 export function readWindowState(file: string): object | null {
   try {
     const state: unknown = JSON.parse(readFileSync(file, 'utf8'));
@@ -16,6 +16,6 @@ export function writeWindowState(file: string, state: object): void {
     mkdirSync(dirname(file), { recursive: true });
     writeFileSync(file, JSON.stringify(state));
   } catch {
-    // The window only opens elsewhere the next time: no reason to disturb anybody.
+    // After a failure the window only opens elsewhere the next time, which needs no message.
   }
 }

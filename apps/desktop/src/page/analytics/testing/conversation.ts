@@ -34,7 +34,7 @@ const PROFIT = card('metrics', '本月毛利', {
   毛利率: '40.3%',
 });
 
-/** As the server writes them: keys in any order, one missing, one too many. */
+/** Cards as the server writes them: keys in any order, one missing, one too many. */
 export const MANY_CARDS: readonly AnalyticsCard[] = [
   card('list', '欠款客户', {
     variant: 'rows',

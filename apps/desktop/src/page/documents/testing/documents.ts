@@ -44,7 +44,7 @@ const ENTRIES: readonly Entry[] = [
 
 const VOIDED = 'SO-20261222-101853-3br';
 
-/** Of the shop's own day, as the application reads it. */
+/** The time in the bill's number, which is that of the shop, as the application reads it. */
 function instantOf(billNo: string): string {
   const [, day = '', time = ''] = /(\d{8})-(\d{6})/.exec(billNo) ?? [];
   const text = `${day.replace(/(....)(..)(..)/, '$1-$2-$3')}T${time.replace(/(..)(..)(..)/, '$1:$2:$3')}`;
@@ -94,7 +94,7 @@ export function pageOf(
 const DAY_MS = 86_400_000;
 const PER_DAY = 40;
 
-/** A shop's last months. */
+/** The documents of a shop's last months. */
 export const THOUSANDS: readonly TimelineDocumentRow[] = Array.from({ length: 5000 }, (_, index) => {
   const row = ROWS[index % ROWS.length] as TimelineDocumentRow;
   const day = new Date(Date.UTC(2026, 11, 22, 12) - Math.floor(index / PER_DAY) * DAY_MS);
@@ -179,14 +179,14 @@ const trade = (colorName: string, quantity: number) =>
     amount: 52 * quantity,
   }) as const;
 
-/** Every list answers what it was asked for and a neighbour whose number begins with it. */
+/** Lists answer with the record that was asked for, and with a neighbour whose number begins with it. */
 const both = <Item extends { readonly billNo: string }>(item: Item): DocumentListPage<Item> => ({
   items: [{ ...item, billNo: `${item.billNo}-2`, remark: '别的单据' }, item],
   hasMore: false,
   nextOffset: 2,
 });
 
-/** As whoever may not see what goods cost is told of it. */
+/** A purchase as a user sees it who may not see purchase prices. */
 const purchaseOf = (billNo: string) => ({
   ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
   ...{ totalQuantity: 50, lines: [trade('', 20), trade('藏青', 30)] },

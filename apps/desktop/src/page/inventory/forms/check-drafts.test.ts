@@ -56,7 +56,7 @@ it('goes on without a storage that is full or broken', () => {
 });
 
 describe('at a computer that several people count at', () => {
-  /** Somebody signs in, with what was written down of his form, works at the count and signs out again. */
+  /** A user signs in with the form as it was stored, works at the count and signs out again. */
   async function work(
     storage: DraftStorage,
     own: StockDraft<CheckInput> | null,

@@ -4,7 +4,7 @@ import type { CartLines } from '../../bills/index.ts';
 export interface InventoryCheckDraft {
   readonly lines: CartLines;
   readonly remark: string;
-  /** Under which it will be booked, whoever does. */
+  /** The request under which the count will be booked, whoever does it. */
   readonly requestId: string;
   /** Epoch milliseconds. */
   readonly updatedAt: number;
@@ -20,7 +20,7 @@ export interface BookedCheck {
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 const PREFIX = 'marwinto.desktop.inventoryCheckDraft.v1:';
-/** Nobody leaves a count lying while more of them are booked. */
+/** Booked counts are remembered up to this number. No count lies unfinished while more are booked. */
 const MOST_BOOKED = 50;
 
 /** One draft for all users of a shop at this computer. */
@@ -32,7 +32,7 @@ export function resolveStorage(storage?: DraftStorage): DraftStorage | undefined
   return storage ?? globalThis.localStorage;
 }
 
-/** Without a draft that can be read, none. */
+/** The stored draft, or null when there is none that can be read. */
 export function loadInventoryCheckDraft(key: string, storage?: DraftStorage): InventoryCheckDraft | null {
   const draft = read(key, storage);
   if (typeof draft !== 'object' || draft === null || !('lines' in draft) || !Array.isArray(draft.lines)) {
@@ -60,7 +60,7 @@ function read(key: string, storage?: DraftStorage): unknown {
   }
 }
 
-/** The count goes on without it when the browser's storage is full. */
+/** Stores the draft. When the browser's storage is full the count goes on without it. */
 export function saveInventoryCheckDraft(
   key: string,
   { lines, remark, requestId }: Omit<InventoryCheckDraft, 'updatedAt'>,
@@ -78,17 +78,17 @@ export function clearInventoryCheckDraft(key: string, storage?: DraftStorage): v
   try {
     resolveStorage(storage)?.removeItem(key);
   } catch {
-    // What can't be removed is overwritten by the next count.
+    // A draft that can't be removed is overwritten by the next count.
   }
 }
 
-/** Those of the draft's scope, the last one first. */
+/** The booked counts of the draft's shop, the last one first. */
 export function loadBookedChecks(key: string, storage?: DraftStorage): readonly BookedCheck[] {
   const booked = read(bookedKeyOf(key), storage);
   return Array.isArray(booked) ? booked : [];
 }
 
-/** Whoever has the same count on his form still must not book it again. */
+/** Remembers a booked count, so that a colleague with the same count on the form doesn't book it again. */
 export function noteBookedCheck(key: string, check: BookedCheck, storage?: DraftStorage): void {
   write(bookedKeyOf(key), [check, ...loadBookedChecks(key, storage)].slice(0, MOST_BOOKED), storage);
 }
@@ -101,6 +101,6 @@ function write(key: string, value: object, storage?: DraftStorage): void {
   try {
     resolveStorage(storage)?.setItem(key, JSON.stringify(value));
   } catch {
-    // The next change tries again.
+    // If the draft can't be stored, the next change tries again.
   }
 }

@@ -5,7 +5,7 @@ import { useStore } from '../../state/index.ts';
 import type { CheckForm } from './check-form.ts';
 import { actionOf, type StockFootProps, StockRemark } from './stock-foot.tsx';
 
-/** What the count comes to, and the key that books it. */
+/** The total of the count, and the key that books it. */
 export function CheckFoot({ form, onSearch }: StockFootProps<CheckForm>) {
   const { isSubmitting } = useStore(form.store);
   const { lines } = useStore(form.bill.store);

@@ -54,7 +54,7 @@ export function DriftNotice({ form }: { readonly form: CheckForm }) {
   );
 }
 
-/** What has moved is read first. From here the Tab key leads to the answers, which a key that is held must not give. */
+/** Focuses the list of changes first. Tab leads on to the answers, so that a key that is held can't give one. */
 function takeKeys(list: HTMLElement | null): void {
   list?.focus();
 }

@@ -13,7 +13,7 @@ import { TransferFoot } from './transfer-foot.tsx';
 export interface FormTabProps {
   readonly models: InventoryModels;
   readonly kind: FormKind;
-  /** Where the user works. */
+  /** The name of the user's shop. */
   readonly shopName: string;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly onManageProducts?: ((kind: FormKind, known: KnownProduct) => void) | undefined;
@@ -24,7 +24,7 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
   const { desk, check, transfer, scanner } = models;
   const bill = models[kind];
   const { restored, booked, bookedElsewhere } = useStore(bill.form.store);
-  // Where the goods go may come with the list of shops.
+  // The target may come with the list of shops, so this follows the list.
   useStore(desk.atHand);
   const search = useRef<HTMLInputElement>(null);
   const place = useRef<HTMLElement>(null);
@@ -43,7 +43,7 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
     onArrival: () => bill.form.bill.closeLines(),
   });
 
-  // The bill is booked: the next key is a scan for the next one.
+  // After a booking the focus goes to the search, because the next key is a scan for the next bill.
   useEffect(() => {
     if (booked) goOn();
   }, [booked, goOn]);

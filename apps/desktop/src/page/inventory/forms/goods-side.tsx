@@ -22,7 +22,7 @@ export interface GoodsSideProps {
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;
   readonly onCreateProduct: ((known: KnownProduct) => void) | undefined;
-  /** Back to the search; the same function for all cards. */
+  /** Leads back to the search. It must be the same function for all cards. */
   readonly onLeave: () => void;
 }
 

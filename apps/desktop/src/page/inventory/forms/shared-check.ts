@@ -7,7 +7,7 @@ import {
 } from './check-drafts.ts';
 import type { CheckForm } from './check-form.ts';
 
-/** A long count takes a moment to write: nobody may be typing then. */
+/** Writing a long count takes a moment, so it waits until the typing pauses. */
 const PAUSE_MS = 3000;
 
 export interface SharedCheck {
@@ -15,7 +15,7 @@ export interface SharedCheck {
   readonly stop: () => void;
 }
 
-/** Lets a colleague at this computer go on with a count, and goes on with his. */
+/** Shares a count with the other users of this computer, and goes on with theirs. */
 export function shareCheck(form: CheckForm, key: string, storage?: DraftStorage): SharedCheck {
   form.forgetBooked(loadBookedChecks(key, storage));
   const draft = loadInventoryCheckDraft(key, storage);
@@ -32,7 +32,7 @@ export function shareCheck(form: CheckForm, key: string, storage?: DraftStorage)
   form.noteBooked = (check) => noteBookedCheck(key, check, storage);
   const unsubscribe = form.subscribe(() => {
     clearTimeout(timer);
-    // What was submitted must not come back.
+    // An emptied form is stored at once, so that a count that was submitted never comes back.
     if (form.draft) timer = setTimeout(save, PAUSE_MS);
     else save();
   });

@@ -29,16 +29,16 @@ import { StockRow } from './stock-row.tsx';
 export interface StockBillProps {
   readonly desk: InventoryDesk;
   readonly bill: StockBillModels;
-  /** Quantity, stock, and what comes of both. */
+  /** The headings of the quantity, the stock and the result of both. */
   readonly columns: readonly [string, string, string];
-  /** Says more of the form beside its name. */
+  /** A note on the form beside its name. */
   readonly fact?: string | false | undefined;
   readonly specAxisLabels?: SpecAxisLabelsInput;
   readonly search: RefObject<HTMLInputElement | null>;
   readonly place: RefObject<HTMLElement | null>;
-  /** Back to the search; the same function for all rows. */
+  /** Leads back to the search. It must be the same function for all rows. */
   readonly onLeave: () => void;
-  /** What there is to answer before it is booked. */
+  /** A question that is to be answered before the bill is booked. */
   readonly children?: ReactNode;
 }
 

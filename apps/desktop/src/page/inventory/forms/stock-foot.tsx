@@ -4,7 +4,7 @@ import type { StockForm } from './stock-form.ts';
 
 export interface StockFootProps<Form extends StockForm> {
   readonly form: Form;
-  /** What there is to do while nothing is on the bill. */
+  /** Leads to the search, while nothing is on the bill. */
   readonly onSearch: () => void;
 }
 

@@ -30,7 +30,7 @@ export class TransferForm extends StockForm<TransferInput> {
     desk.atHand.subscribe(() => void this.bill.readStock());
   }
 
-  /** Nobody's goods go to another shop than he has chosen: without that one there is none. */
+  /** The chosen shop, else the usual one. None when the chosen one is gone, so that no other shop gets the goods. */
   get target(): TransferTargetShop | undefined {
     const { targetShopId } = this.store.get();
     const { shops = [] } = this.desk.atHand.get();

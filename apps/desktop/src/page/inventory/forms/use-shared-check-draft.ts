@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { CheckForm } from './check-form.ts';
 import { shareCheck } from './shared-check.ts';
 
-/** Those that are shared already: one form may stand in several workspaces. */
+/** Forms that are shared already: one form may stand in several workspaces. */
 const sharedForms = new WeakSet<CheckForm>();
 
 export function useSharedCheckDraft(form: CheckForm, key: string): void {

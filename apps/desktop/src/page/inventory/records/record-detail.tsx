@@ -127,7 +127,7 @@ function titleOf({ checkDate, diffQuantity, totalQuantity, lines }: InventoryChe
   return `${day}，${diffQuantity < 0 ? '少了' : '多了'} ${totalOf(lines, Math.abs(diffQuantity))}`;
 }
 
-/** What differs comes first. */
+/** Lists the differences first. */
 function CheckLines({ check: { lines } }: { readonly check: InventoryCheckListItem }) {
   const off = lines.filter(({ diffQuantity }) => diffQuantity !== 0);
   const agreed = lines.filter(({ diffQuantity }) => diffQuantity === 0);
@@ -207,7 +207,7 @@ export function TransferRecord({ desk, shopId }: { readonly desk: InventoryDesk;
 interface NumberedLine<Line> {
   readonly line: Line;
   readonly key: string;
-  /** Its product begins here. */
+  /** Whether the lines of a product begin here. */
   readonly isFirst: boolean;
 }
 

@@ -28,7 +28,7 @@ export interface RecordsPaneProps {
   readonly kind: FormKind;
   readonly onKindChange: (kind: FormKind) => void;
   readonly rights: InventoryRights;
-  /** Where the user works. */
+  /** The id of the user's shop. */
   readonly shopId: string;
 }
 
@@ -135,13 +135,13 @@ const TransferCells = memo(({ row, shopId }: TransferCellsProps) => {
   );
 });
 
-/** In the unit that all lines share, if they do. */
+/** The total in the unit that all lines share, if they do. */
 export function totalOf(lines: readonly DocumentLineGoods[], quantity: number, signed = false): string {
   const unit = resolveUnifiedQuantityTotalUnit(lines);
   return quantityText(formatUnifiedQuantityTotal({ quantity, unit }, { signed }));
 }
 
-/** Where the goods have gone, or come from, as the user's shop sees it. */
+/** Names the shop at the other end of the transfer. */
 export function routeOf(transfer: InventoryTransferListItem, shopId: string): string {
   const { sourceShopId, sourceShopName, targetShopName } = transfer;
   return sourceShopId === shopId ? `调到${targetShopName}` : `${sourceShopName}调来`;

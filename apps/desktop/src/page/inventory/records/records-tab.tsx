@@ -13,7 +13,7 @@ export interface RecordsTabProps {
   readonly kind: FormKind;
   readonly onKindChange: (kind: FormKind) => void;
   readonly rights: InventoryRights;
-  /** Where the user works. */
+  /** The id of the user's shop. */
   readonly shopId: string;
 }
 
@@ -30,7 +30,7 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
     onScan: (keyword) => list.narrow({ keyword }),
     onTyping: () => undefined,
   });
-  // Nobody has looked at them yet: then they are read when somebody does.
+  // The records are read when somebody opens them first.
   useEffect(() => {
     if (!list.store.get().isRead) void list.apply();
   }, [list]);

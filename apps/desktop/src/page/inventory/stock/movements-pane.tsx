@@ -18,7 +18,7 @@ import type { InventoryDesk } from '../inventory-desk.ts';
 import { shownStock } from './stock-pane.tsx';
 import { stockText } from './stock-text.ts';
 
-/** Why the chosen SKU has the stock that it has, as long as its product is listed. */
+/** Explains the chosen SKU's stock by its movements, as long as its product is listed. */
 export function MovementsPane({ desk }: { readonly desk: InventoryDesk }) {
   const { skuBusinessId, history } = useStore(desk.movements.store);
   const products = shownStock(useStore(desk.stock.store));

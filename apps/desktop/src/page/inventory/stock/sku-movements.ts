@@ -3,13 +3,13 @@ import { account } from '../../account.ts';
 import { type Desk, Store } from '../../state/index.ts';
 
 export interface SkuMovementsState {
-  /** The one that somebody wants to know about. */
+  /** The SKU whose movements are shown. */
   readonly skuBusinessId: string;
-  /** Undefined until it is read. */
+  /** Undefined until the history is read. */
   readonly history: SkuMovementHistory | undefined;
 }
 
-/** Why a SKU has the stock that it has. */
+/** The movements of a SKU, which explain its stock. */
 export class SkuMovements {
   readonly store = new Store<SkuMovementsState>({ skuBusinessId: '', history: undefined });
   readonly desk: Desk;
@@ -23,7 +23,7 @@ export class SkuMovements {
     await this.desk.run('库存或盘调操作失败', () => this.refresh());
   }
 
-  /** Rejects when they can't be read. */
+  /** Reads the movements again. Rejects on a failure. */
   async refresh(): Promise<void> {
     const { skuBusinessId } = this.store.get();
     if (!skuBusinessId) return;

@@ -3,25 +3,25 @@ import { account } from '../../account.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Store } from '../../state/index.ts';
 
-/** As many as there are to see; who looks for others searches for them. */
+/** The list shows no more products than these. Others are found by searching. */
 export const MOST_PRODUCTS = 50;
 /** More than most windows show. An answer takes as long as it is large, so a keystroke asks for no more than these. */
 const FIRST_PRODUCTS = 20;
-/** Who has stopped typing may want to see the others. */
+/** After this pause in typing the rest of the list is read. */
 const TYPING_PAUSE_MS = 150;
 
 export interface StockListState {
   readonly keyword: string;
   readonly products: readonly StockOverviewProduct[];
-  /** What the products were found for. */
+  /** The keyword that the products answer. */
   readonly loadedKeyword: string;
   readonly isRead: boolean;
   readonly isBusy: boolean;
-  /** Why there is nothing to show. A search that fails leaves the list as it is. */
+  /** The error while there is nothing to show. A search that fails leaves the list as it is. */
   readonly error: string;
 }
 
-/** The shop's goods and how many there are of each. */
+/** The shop's products with their stock. */
 export class StockList {
   readonly store = new Store<StockListState>({
     keyword: '',
@@ -38,7 +38,7 @@ export class StockList {
     void this.search();
   }
 
-  /** One search at a time: what is typed while it runs is searched for in one go. */
+  /** Sends one search at a time. All that is typed while it runs goes into the next one. */
   async search(): Promise<void> {
     clearTimeout(this.timer);
     if (this.store.get().isBusy) return;
@@ -54,19 +54,19 @@ export class StockList {
       }
     }
     if (this.store.get().products.length !== FIRST_PRODUCTS) return;
-    // Without the others the first ones stay.
+    // If the rest can't be read, the first products stay.
     this.timer = setTimeout(() => void this.refresh().catch(() => undefined), TYPING_PAUSE_MS);
   }
 
-  /** Reads all that there is to see. Rejects when that fails. */
+  /** Reads the whole list. Rejects on a failure. */
   async refresh(): Promise<void> {
     const { loadedKeyword, isBusy } = this.store.get();
     if (!isBusy) await this.read(loadedKeyword, MOST_PRODUCTS);
-    // What was typed meanwhile.
+    // The keyword may have changed meanwhile.
     if (this.wanted !== undefined) await this.search();
   }
 
-  /** Undefined while the list shows what is asked for. */
+  /** The keyword to search for next; undefined while the list answers it. */
   private get wanted(): string | undefined {
     const { keyword, loadedKeyword, isRead } = this.store.get();
     const trimmed = keyword.trim();
@@ -84,7 +84,7 @@ export class StockList {
   }
 }
 
-/** What fits while the search is still under way: the code, or the name of a colour or a size. */
+/** Filters the shown products by code, colour or size while the search is still under way. */
 export function filterStock(
   products: readonly StockOverviewProduct[],
   keyword: string,

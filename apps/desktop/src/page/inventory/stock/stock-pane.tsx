@@ -25,11 +25,11 @@ const PASSED_BY_TAB = 'li + li > button, li + li:not(:has(> [aria-expanded="true
 export interface StockPaneProps {
   readonly desk: InventoryDesk;
   readonly specAxisLabels?: SpecAxisLabelsInput;
-  /** Up from the first product. */
+  /** Leads up from the first product. */
   readonly onLeave: () => void;
 }
 
-/** What the shop has in stock, product by product. */
+/** The shop's stock, product by product. */
 export function StockPane({ desk, specAxisLabels, onLeave }: StockPaneProps) {
   const state = useStore(desk.stock.store);
   const { keyword, loadedKeyword, isRead, isBusy, error } = state;
@@ -81,7 +81,7 @@ export function StockPane({ desk, specAxisLabels, onLeave }: StockPaneProps) {
   );
 }
 
-/** While something else is searched for, what fits of the list that is there. */
+/** The products to show. During a search these are the shown ones that fit. */
 export function shownStock({
   keyword,
   products,
@@ -90,7 +90,7 @@ export function shownStock({
 }: StockListState): readonly StockOverviewProduct[] {
   if (keyword.trim() === loadedKeyword || !keyword.trim()) return products;
   const fitting = filterStock(products, keyword);
-  // Words in pinyin fit none of them: the answer is about to say which ones they mean.
+  // Pinyin fits no name, so the old list stays until the answer comes.
   return fitting.length === 0 && isBusy ? products : fitting;
 }
 
@@ -99,7 +99,7 @@ interface StockProductProps extends Pick<StockPaneProps, 'specAxisLabels'> {
   readonly movements: SkuMovements;
 }
 
-/** Colours and sizes are shown once somebody asks for them. */
+/** A product whose colours and sizes show once it is opened. */
 const StockProduct = memo((props: StockProductProps) => {
   const { product, movements } = props;
   const [isOpen, setIsOpen] = useState(false);
@@ -171,7 +171,7 @@ function SkuRow({ sku, product, movements }: SkuRowProps) {
       <th scope="row">{name}</th>
       <td data-low={isBelowNothing(stock) || undefined}>{stockText(stock, product)}</td>
       <td>
-        {/* They would tell the stock. */}
+        {/* The movements would tell the hidden stock. */}
         {stock !== null && (
           <MovementsButton
             name={`${product.code} ${name}`}
@@ -191,7 +191,7 @@ function MovementsButton({ name, onClick }: { readonly name: string; readonly on
   );
 }
 
-/** More has left than there was: somebody has to count. */
+/** More goods have left than there were, so the product has to be counted. */
 function isBelowNothing(stock: number | null): boolean {
   return stock !== null && stock < 0;
 }

@@ -12,7 +12,7 @@ export interface StockTabProps {
   readonly specAxisLabels?: SpecAxisLabelsInput;
 }
 
-/** How many there are of everything, and why. */
+/** The stock of all products, and the movements behind it. */
 export function StockTab({ models, specAxisLabels }: StockTabProps) {
   const { desk, scanner } = models;
   const { stock } = desk;

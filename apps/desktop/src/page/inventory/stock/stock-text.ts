@@ -4,7 +4,7 @@ import { formatUnifiedQuantityTotal, resolveUnifiedQuantityTotalUnit } from '@ma
 import { quantityText } from '../../controls/index.ts';
 import { readDefaultUnit } from '../../state/index.ts';
 
-/** In the unit that the product is counted in; hidden from whoever may not see the stock. */
+/** The stock in the product's own unit, hidden from a user who may not see it. */
 export function stockText(quantity: number | null, product: ProductUnits): string {
   if (quantity === null) return formatSensitiveInventory(quantity, false);
   const unit = resolveUnifiedQuantityTotalUnit([product], readDefaultUnit());

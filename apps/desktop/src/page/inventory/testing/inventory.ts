@@ -120,7 +120,7 @@ export const CHECKS: readonly InventoryCheckListItem[] = [
   checkOf('10-31T20:05', 4, 2964, 168, { remark: '月底盘点' }),
 ];
 
-/** Where the user works. */
+/** The user's shop. */
 export const HERE = { id: 'here', name: '四季青一店' };
 
 const SHOPS = [
@@ -254,7 +254,7 @@ export const SEVEN_SIZES: CartLines = [
   }),
 ];
 
-/** As many SKUs, each a product of its own. */
+/** Five thousand SKUs, each of a product of its own. */
 export const BOXES: CartLines = Array.from({ length: 5000 }, (_, box) => {
   const product = findProduct('W66');
   const skus = product.skus.map((sku) => ({ ...sku, businessId: `box${box}-` }));

@@ -7,7 +7,7 @@ const SHOWN_FLOWS = 50;
 const ADJUSTED = '客户积分已调整';
 
 interface Adjustment {
-  /** As typed, such as −20. */
+  /** The number of points as typed, such as −20. */
   readonly amount: string;
   readonly remark: string;
 }
@@ -25,14 +25,14 @@ export class PointsForm {
   private readonly customerId: string;
   private readonly request = new FormRequestId();
   private reading = 0;
-  /** What the server may have booked, though no answer came. */
+  /** The adjustment that got no answer. The server may have booked it. */
   private unsettled: Adjustment | undefined;
 
   constructor(customerId: string) {
     this.customerId = customerId;
   }
 
-  /** Without an answer nothing is shown: the points are told where they can be spent. */
+  /** Reads the points. Without an answer none are shown. */
   readonly load = async (): Promise<void> => {
     const { customerId } = this;
     const reading = ++this.reading;
@@ -45,7 +45,7 @@ export class PointsForm {
     const { typed } = this;
     const { amount, remark } = typed;
     const { points: before } = store.get();
-    // The key was pressed once more: an error in place of the success would have the user adjust again.
+    // After a success the same key does nothing: an error in its place would have the user adjust again.
     const isDone = desk.store.get().status !== '' && !amount && !remark;
     if (desk.isBusy || isDone) return;
     const delta = Number(amount.trim());
@@ -70,7 +70,7 @@ export class PointsForm {
     });
   }
 
-  /** The server has confirmed after all what this form sent. */
+  /** Takes over the server's late word that this form's adjustment is booked. */
   noteConfirmed(trades: readonly Pick<SettledRetailCheckout, 'clientRequestId'>[]): void {
     if (!trades.some(({ clientRequestId }) => clientRequestId === this.request.current)) return;
     const { typed, unsettled = typed } = this;
@@ -85,14 +85,14 @@ export class PointsForm {
     return { amount, remark };
   }
 
-  /** What was typed since the last adjustment was sent is the next one. */
+  /** Begins the next adjustment with what was typed since the last one was sent. */
   private goOn(sent: Adjustment): void {
     this.store.set({ ...EMPTY, ...changesSince(sent, this.typed) });
     this.request.rotate();
     this.unsettled = undefined;
   }
 
-  /** Otherwise the user would adjust once more. */
+  /** Whether the last adjustment shows in the points. Otherwise the user would adjust once more. */
   private isNews(before: CustomerPoints | undefined): boolean {
     const [latest] = this.store.get().points?.flows ?? [];
     return latest !== undefined && latest.id !== before?.flows[0]?.id;

@@ -3,10 +3,10 @@ import { readTypedNumber } from '../../controls/index.ts';
 
 export const INVALID_OPENING_AMOUNT = '请输入有效的期初余额（最多两位小数）';
 
-/** A third decimal is a mistake that nobody wants rounded. */
+/** Accepts further decimals as they are typed, so that a third one is refused and not rounded. */
 const AS_TYPED = { decimals: 6, allowNegative: true } as const;
 
-/** Undefined for a text that is no sum which can be stored; an empty one is 0. */
+/** Undefined for a text that can't be stored as a sum. An empty one is 0. */
 export function readOpeningAmount(text: string): number | undefined {
   const typed = readTypedNumber(text, AS_TYPED);
   if (typed.kind === 'empty') return 0;

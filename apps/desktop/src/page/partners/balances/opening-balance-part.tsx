@@ -6,11 +6,11 @@ import type { OpeningBalanceForm } from './opening-balance.ts';
 
 export interface OpeningBalancePartProps {
   readonly form: OpeningBalanceForm;
-  /** It is another balance now. */
+  /** Called after the balance has changed. */
   readonly onAdjusted: () => void;
 }
 
-/** Nothing as long as nobody corrects the opening balance. */
+/** Shows nothing until the user begins to correct the opening balance. */
 export function OpeningBalancePart({ form, onAdjusted }: OpeningBalancePartProps) {
   const { opening, target } = useStore(form.store);
   const { isBusy, error } = useStore(form.desk.store);

@@ -7,13 +7,13 @@ import { INVALID_OPENING_AMOUNT, readOpeningAmount } from './opening-amount.ts';
 const FAILURE = '往来单位操作失败';
 
 export interface OpeningBalanceState {
-  /** Undefined while nobody corrects it. */
+  /** Undefined while the balance isn't being corrected. */
   readonly opening: PartnerOpeningBalance | undefined;
-  /** What it should be, as typed. */
+  /** The right balance, as typed. */
   readonly target: string;
 }
 
-/** Corrects what one partner and the shop owed each other before the program was there. */
+/** Corrects what a partner and the shop owed each other before the program was there. */
 export class OpeningBalanceForm {
   readonly store = new Store<OpeningBalanceState>({ opening: undefined, target: '' });
   readonly desk = new Desk(FAILURE);
@@ -32,7 +32,7 @@ export class OpeningBalanceForm {
     });
   }
 
-  /** Answers whether the balance is another one now. */
+  /** Resolves with whether the balance has changed. */
   async submit(): Promise<boolean> {
     const { desk, store } = this;
     const { opening, target } = store.get();

@@ -6,15 +6,15 @@ import { type Till, useOnce, useStore } from '../../state/index.ts';
 import { PointsForm } from './customer-points.ts';
 
 export interface PointsPartProps {
-  /** Also the key of the part. */
+  /** Also used as the key of the part. */
   readonly customerId: string;
   readonly canAdjust: boolean;
   readonly till: Till;
-  /** Another one when there is news. */
+  /** Changes when there is news. */
   readonly revision: number;
 }
 
-/** What a customer has collected, and corrections of it. */
+/** Shows a customer's points, and corrects them. */
 export function PointsPart({ customerId, canAdjust, till, revision }: PointsPartProps) {
   const form = useOnce(() => new PointsForm(customerId));
   const { points, amount, remark } = useStore(form.store);

@@ -7,13 +7,13 @@ import { Desk, useOnce, useStore } from '../../state/index.ts';
 const FAILURE = '公众号绑定操作失败';
 
 export interface CustomerWechatPanelProps {
-  /** Also the key of the panel: whoever scans a code is bound to the customer that it was made for. */
+  /** Also used as the key of the panel, because a scanned code binds to the customer that it was made for. */
   readonly customerId: string;
-  /** The user may bind and unbind. */
+  /** Whether the user may bind and unbind. */
   readonly canEdit: boolean;
 }
 
-/** How a customer's WeChat account is bound to the shop's official account. Nothing of it is kept on this computer. */
+/** Binds a customer's WeChat account to the shop's official account. Nothing of it is kept on this computer. */
 export function CustomerWechatPanel({ customerId, canEdit }: CustomerWechatPanelProps) {
   const [binding, setBinding] = useState<WechatBinding>();
   const desk = useOnce(() => new Desk(FAILURE));

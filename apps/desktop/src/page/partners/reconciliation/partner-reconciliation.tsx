@@ -11,7 +11,7 @@ import { Reconciliation } from './reconciliation.ts';
 interface Words {
   readonly direction: 'receipt' | 'payment';
   readonly money: string;
-  /** What came back is worth money too. */
+  /** The document for returned goods, which settle debts as money does. */
   readonly goods: string;
   readonly intro: string;
 }
@@ -31,7 +31,7 @@ const WORDS: Readonly<Record<PartnerType, Words>> = {
   },
 };
 
-/** Of one partner: its key is his id. */
+/** Allocates the payments of one partner that no document has used yet. Its key is the partner's id. */
 export function PartnerReconciliation({ partnerType, partnerId }: PartnerRef) {
   const model = useOnce(() => new Reconciliation({ partnerType, partnerId }));
   const { preview } = useStore(model.store);

@@ -3,7 +3,7 @@ import { yuanText } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import { Desk, Store } from '../../state/index.ts';
 
-/** Puts money that was booked without a bill on the bills that are still open, once the user has seen which. */
+/** Allocates money that was booked without a bill to the bills that are still open, after the user has seen which. */
 export class Reconciliation {
   readonly store = new Store<{ readonly preview: ReconciliationPreview | undefined }>({ preview: undefined });
   readonly desk = new Desk('');

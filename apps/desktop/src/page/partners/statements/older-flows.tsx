@@ -2,16 +2,16 @@ import type { PartnerStatementView } from '@marwinto/shared/bridge';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { Button, formatDesktopFriendlyError } from '../../controls/index.ts';
 
-/** Some windows ahead, so that nobody who scrolls comes to an end. */
+/** Reads older events several windows ahead, so that scrolling never comes to an end. */
 const AHEAD = '300%';
 
 export interface OlderFlowsProps {
-  /** Shown so far. */
+  /** The events that are shown so far. */
   readonly flows: PartnerStatementView['flows'];
   readonly onRead: () => Promise<void>;
 }
 
-/** Ends the list of a statement that goes on, and reads on before it comes into sight. */
+/** Ends a statement's list that goes on, and reads the next part before it comes into sight. */
 export function OlderFlows({ flows, onRead }: OlderFlowsProps) {
   const [error, setError] = useState('');
   const place = useRef<HTMLSpanElement>(null);

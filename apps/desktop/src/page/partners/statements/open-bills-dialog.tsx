@@ -77,7 +77,7 @@ export function OpenBillsDialog({ partner, onClose }: OpenBillsDialogProps) {
   );
 }
 
-/** What no bill stands for: a debt from before, or money that nobody has allocated yet. */
+/** Sums up the open bills, and the rest of the balance: an older debt, or money that isn't allocated yet. */
 function sumOf({ balance, candidates }: SettlementPreviewAnswer): string {
   const unpaid = safeAdd(...candidates.map(({ unpaidAmount }) => unpaidAmount));
   const others = safeSubtract(balance, unpaid);

@@ -10,40 +10,40 @@ export interface ReportDays {
 }
 
 export interface PartnerReportState<Filter, View> {
-  /** What the fields say. */
+  /** The content of the fields. */
   readonly filter: Filter;
-  /** The last answer. It may be of another partner than the one in hand. */
+  /** The last answer. It may belong to another partner than the chosen one. */
   readonly view: View | undefined;
-  /** Somebody waits for another answer. */
+  /** True while another answer is awaited. */
   readonly isReading: boolean;
   readonly error: string;
 }
 
-/** The days that a link to a statement has of itself. */
+/** The usual days of a report, the same as those of a link to a statement. */
 function lastThirtyDays(): ReportDays {
   const today = formatDate(Date.now());
   return { startDay: shiftIsoDay(today, -29), endDay: today };
 }
 
-/** The ends that are set. */
+/** The given ends of the period, without the empty ones. */
 export function givenDays({ startDay, endDay }: DayRange): DayRange {
   return { ...(startDay && { startDay }), ...(endDay && { endDay }) };
 }
 
-/** What an answer takes the place of, and whether it is still waited for. */
+/** The view that an answer replaces, and whether the answer is still awaited. */
 export interface Replaced<View> {
   readonly shown: View | undefined;
   readonly isWanted: () => boolean;
 }
 
-/** What is read of one partner for some days. Only the answer to the last question counts. */
+/** A report about one partner for some days. Only the answer to the last query counts. */
 export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
   readonly store: Store<PartnerReportState<Filter, View>>;
   private readonly ask: (partner: PartnerRef, filter: Filter, replaced: Replaced<View>) => Promise<View>;
   private readonly failure: string;
   private asked: { readonly partner: PartnerRef; readonly filter: Filter } | undefined;
   private generation = 0;
-  /** Settles with the question that is under way. */
+  /** Settles with the query that is under way. */
   private answered: Promise<unknown> = Promise.resolve();
   private usual = lastThirtyDays();
 
@@ -62,7 +62,7 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     this.ask = ask;
   }
 
-  /** Of this partner and no other. */
+  /** The last answer, if it belongs to this partner. */
   viewOf({ partnerType, partnerId }: PartnerRef): View | undefined {
     const { view } = this.store.get();
     return view?.partnerId === partnerId && view.partnerType === partnerType ? view : undefined;
@@ -72,7 +72,7 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     this.store.set({ filter: { ...this.store.get().filter, ...filter } });
   }
 
-  /** Reads what the fields ask for. What another question has answered doesn't stand in for it. */
+  /** Reads the report of the fields. The answer to another query isn't shown for it. */
   async read(partner: PartnerRef): Promise<void> {
     this.followDay();
     this.asked = { partner, filter: this.store.get().filter };
@@ -84,7 +84,7 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     }
   }
 
-  /** After news from elsewhere. All years of a partner are read only when somebody asks for them. */
+  /** Reads the report again after news from elsewhere, unless it covers all years, which takes long. */
   async refresh(partner: PartnerRef): Promise<void> {
     const { asked } = this;
     const shown = this.viewOf(partner);
@@ -93,14 +93,14 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     await this.load(shown);
   }
 
-  /** Adds to what is shown, unless that is replaced meanwhile. */
+  /** Adds to the shown report, unless another one has replaced it meanwhile. */
   async extend(read: (shown: View) => Promise<View>): Promise<void> {
     const { view: shown } = this.store.get();
     const view = shown && (await read(shown));
     if (view && shown === this.store.get().view) this.store.set({ view });
   }
 
-  /** Whoever has chosen no days has others tomorrow. */
+  /** Moves the usual days on when the date has changed, unless the user has chosen others. */
   private followDay(): boolean {
     const { usual } = this;
     const { startDay, endDay } = this.store.get().filter;
@@ -117,7 +117,7 @@ export class PartnerReport<Filter extends ReportDays, View extends PartnerRef> {
     const generation = ++this.generation;
     const isLatest = (): boolean => generation === this.generation;
     try {
-      // One after the other: whoever goes through the list waits for nobody that he has passed.
+      // Queries go out one at a time, so that those for partners that were only passed in the list are skipped.
       await this.answered;
       if (!isLatest()) return;
       const answer = this.ask(asked.partner, asked.filter, { shown, isWanted: isLatest });

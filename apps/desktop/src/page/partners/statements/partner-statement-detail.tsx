@@ -17,24 +17,24 @@ import { OlderFlows } from './older-flows.tsx';
 import { FlowCells } from './statement-flow.tsx';
 
 export interface PartnerStatementDetailProps {
-  /** Absent until it is read. */
+  /** Absent until the statement is read. */
   readonly statement: PartnerStatementView | undefined;
   /** Day keys; an empty text leaves that end open. */
   readonly startDay: string;
   readonly endDay: string;
   readonly busy: boolean;
-  /** Stands in place of a statement without events, or of one that isn't there. */
+  /** Shown where there are no events, or no statement. */
   readonly emptyMessage: string;
   readonly onChangeStartDay: (day: string) => void;
   readonly onChangeEndDay: (day: string) => void;
   readonly onQueryRange: () => void;
-  /** Of a statement that is read bit by bit. */
+  /** Reads older events of a statement that comes in parts. */
   readonly onReadOlder?: () => Promise<void>;
-  /** Of a customer. */
+  /** Shares a customer's statement. Absent for a supplier. */
   readonly onShareStatement?: (() => void) | undefined;
 }
 
-/** What happened between the shop and one partner, and how the account stood before and after. */
+/** The events between the shop and one partner, with the balance before and after. */
 export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
   const { statement, startDay, endDay, busy, emptyMessage } = props;
   const { onChangeStartDay, onChangeEndDay, onQueryRange, onReadOlder, onShareStatement } = props;
@@ -88,7 +88,7 @@ export function PartnerStatementDetail(props: PartnerStatementDetailProps) {
   );
 }
 
-/** Of a bill with some goods. */
+/** The estimated height of a bill with some goods. */
 const ROW_HEIGHT = 110;
 
 function figuresOf(statement: PartnerStatementView): readonly NamedFigure[] {

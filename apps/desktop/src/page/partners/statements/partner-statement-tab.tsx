@@ -24,12 +24,12 @@ import { lineTextOf } from './statement-flow.tsx';
 
 type ListedPartner = Pick<AdminPartnerItem, 'id' | 'name' | 'phone' | 'balance'>;
 
-/** All that it shows lies in its host. */
+/** The tab keeps no state of its own: its host holds it. */
 export interface PartnerStatementTabProps extends Reporters {
   readonly busy: boolean;
   readonly stmtPartnerType: PartnerType;
   readonly setStmtPartnerType: (partnerType: PartnerType) => void;
-  /** Empty while nobody is chosen. */
+  /** Empty while no partner is chosen. */
   readonly stmtPartnerId: string;
   readonly setStmtPartnerId: (id: string) => void;
   readonly statementKeyword: string;
@@ -58,7 +58,7 @@ export function PartnerStatementTab(props: PartnerStatementTabProps) {
     onRun(() => account.readPartnerStatement(partnerType, partnerId, days));
   }
 
-  /** Of whoever is chosen, else of whose statement is there: he may be of the other kind. */
+  /** Reads for the chosen partner, else for the one whose statement is shown, who may be of the other kind. */
   function readAgain(): void {
     if (stmtPartnerId) read(stmtPartnerType, stmtPartnerId);
     else if (stmt) read(stmt.partnerType, stmt.partnerId);
@@ -147,7 +147,7 @@ export function PartnerStatementTab(props: PartnerStatementTabProps) {
   );
 }
 
-/** Where he has stored value, that is something else than an advance on his account. */
+/** Shows the plain balance of a customer with stored value, which isn't an advance on the account. */
 function titleOf({ partnerName, balance, balanceLabel, storedValueSummary }: PartnerStatementView): string {
   if (balanceLabel && !storedValueSummary) return `${partnerName} · ${balanceLabel}`;
   return `${partnerName} · 当前净余额 ${yuanText(balance)}`;

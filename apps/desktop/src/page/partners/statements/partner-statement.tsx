@@ -16,7 +16,7 @@ export function PartnerStatement({ archive, partner }: PartnerStatementProps) {
   const { filter, isReading, error } = useStore(statement.store);
   const { isBusy } = useStore(desk.store);
   const isSlow = useDelayed(isReading);
-  // What was read for other days doesn't stand in for what takes long.
+  // A statement of other days is hidden while the new one takes long.
   const view = isSlow ? undefined : statement.viewOf({ partnerType, partnerId: partner.id });
   return (
     <PartnerStatementDetail

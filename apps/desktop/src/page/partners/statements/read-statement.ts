@@ -2,11 +2,11 @@ import type { PartnerRef, PartnerStatementView } from '@marwinto/shared/bridge';
 import { account } from '../../account.ts';
 import { givenDays, type Replaced, type ReportDays } from './partner-report.ts';
 
-/** More than a window shows: the rest of a long statement is read when somebody comes to it. */
+/** More events than a window shows. The rest of a long statement is read when the user comes to it. */
 const FIRST_FLOWS = 30;
 const OLDER_FLOWS = 100;
 
-/** Reads the newest events, or as many again as were there: whoever has scrolled far down stays there. */
+/** Reads the newest events, or as many as were shown, so that the user's place in a long list stays. */
 export async function readStatement(
   { partnerType, partnerId }: PartnerRef,
   days: ReportDays,
@@ -20,7 +20,7 @@ export async function readStatement(
   return statement;
 }
 
-/** The sums stay those of the events that were read first. */
+/** Reads older events. The sums stay those of the first reading. */
 export async function readOlderFlows(statement: PartnerStatementView): Promise<PartnerStatementView> {
   const { partnerType, partnerId, flows, hasMore: _, ...others } = statement;
   const last = flows.at(-1);

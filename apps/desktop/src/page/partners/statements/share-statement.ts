@@ -3,8 +3,8 @@ import { formatDate } from '@marwinto/shared/calendar';
 import { type Reporters, shareCustomerStatementLink } from '../../controls/index.ts';
 
 /**
- * For the days of the statement that is shown, whatever its fields say by now. One that covers all years begins with the
- * first event.
+ * Shares the statement for the days that are shown, whatever the fields say by now. One that covers all years begins
+ * with the first event.
  */
 export async function shareStatement(
   { setBusy, setError, setStatus }: Reporters,

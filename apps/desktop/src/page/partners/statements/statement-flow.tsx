@@ -6,7 +6,7 @@ import { DocumentLink } from '../../bills/index.ts';
 import { Money, quantityText, Tag } from '../../controls/index.ts';
 import { documentCategoryOf } from '../document-category.ts';
 
-/** One event of a statement with its goods. Drawn once: scrolling changes nothing of it. */
+/** One event of a statement with its goods. Memoized, because scrolling changes nothing of it. */
 export const FlowCells = memo(({ flow }: { readonly flow: StatementFlow }) => {
   const { flowType, badgeLabel, settlementStatusLabel, description, remark, lines } = flow;
   const { referenceType, referenceNo, occurredAt } = flow;
@@ -42,19 +42,19 @@ const TONES: Readonly<Record<string, 'warning' | 'success'>> = {
   已结: 'success',
 };
 
-/** The books write the sums in their sentences without commas. */
+/** Groups the thousands of sums in the books' sentences, which have no commas. */
 function groupSums(text: string): string {
   return text.replace(/(?<=¥)\d+/g, groupThousands);
 }
 
-/** What the event did to the account. Stored value changes nothing there, and only goods that it paid back have a sign. */
+/** The event's change of the balance. Stored value changes none: there the amount stands, negative for a refund. */
 function changeOf(flow: StatementFlow): number {
   const { accountDelta, arDelta, amount, storedValueDelta = 0 } = flow;
   const isRefund = flow.referenceType === 'sales_exchange' && storedValueDelta > 0;
   return accountDelta ?? (arDelta || (isRefund ? -amount : amount));
 }
 
-/** Money that changed hands together with the goods has no event of its own. */
+/** Names money that changed hands together with the goods, because it has no event of its own. */
 function moneyTextOf({ referenceType, accountDelta, moneyDelta }: StatementFlow): string | undefined {
   const isItself = referenceType === 'receipt' || referenceType === 'payment';
   if (isItself || accountDelta === undefined || moneyDelta === undefined) return undefined;

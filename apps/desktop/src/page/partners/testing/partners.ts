@@ -135,7 +135,7 @@ export const STATEMENT: PartnerStatementView = {
     }),
     flow('RCT-RC-20261205-091127-k4d', '收款单', 'receipt', '收款', 8430, { description: '关联 1 笔单据' }),
     flow('SO-20261203-110518-w2e', '销售单', 'sales_order', '销售', 9860, {
-      // M307 had another code then.
+      // The product had another code then.
       lines: [{ ...lineOf('M3070 藏青/XL 60 85'), productBusinessId: 'M307' }, lineOf('8826 黑色/30 70 68')],
     }),
   ],

@@ -23,17 +23,17 @@ export interface PartnerAdminProps {
   readonly initialPartnerType: PartnerType;
   readonly permissions: readonly string[];
   readonly till: Till;
-  /** Unknown until the shop's settings are read. */
+  /** Undefined until the shop's settings are read. */
   readonly retailMode: boolean | undefined;
   readonly pointsVisible: boolean | undefined;
-  /** What was written down of the form; absent where nothing is kept. */
+  /** The stored text of the form; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
-  /** Another screen's request to enter somebody. */
+  /** Another screen's request to enter a new partner. */
   readonly wanted?: WantedPartner | undefined;
   readonly scanner?: ScannerPreferences;
 }
 
-/** The shop's customers, or its suppliers, and how it stands with each of them. */
+/** The shop's customers or suppliers, with the balance of each. */
 export function PartnerAdmin(props: PartnerAdminProps) {
   const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept } = props;
   const { scanner = DEFAULT_SCANNER, wanted } = props;

@@ -9,7 +9,7 @@ import { readOlderFlows } from '../statements/read-statement.ts';
 import { ANSWERS, CHEN, CUSTOMERS, pageOf, readFrom, STATEMENT } from '../testing/partners.ts';
 import { PartnerArchive } from './partner-archive.ts';
 
-// Nobody stays on a partner for long enough to have his account read ahead.
+// Without real timers no statement is read ahead.
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout'] }));
 afterEach(() => void vi.useRealTimers());
 
@@ -116,7 +116,7 @@ it.each([
     await archive.save();
     expect([taken, calls('savePartner')]).toMatchObject([[created], [[input]]]);
 
-    // Who is entered for another reason stays here.
+    // A partner who is entered for another reason isn't handed over.
     await archive.enter(wanted, null);
     await archive.open('tags', async () => true);
     await archive.open('new', null);

@@ -25,22 +25,22 @@ import { creationOf, disputesOf, isChanged, type PartnerEdits, updateOf } from '
 import { createPartnerList, FAILURE, findPartner, type PartnerList } from './partner-list.ts';
 
 const PHONE = /^\d{7,}$/;
-/** Whoever stays on a partner so long will look at his account next. */
+/** After this pause on a partner the statement is read ahead, because the user will probably open it next. */
 const READ_AHEAD_MS = 200;
-/** More products than these are looked for by their code. */
+/** The ranking shows no more products than these. Others are found by their code. */
 const RANKED_PRODUCTS = 200;
 
-/** Views of the partner in hand. */
+/** The views of the chosen partner. */
 export type PartnerTab = 'info' | 'statement' | 'ranking';
 
 export interface ArchiveState {
-  /** What is open beside the list. */
+  /** The view that is open beside the list. */
   readonly view: PartnerTab | 'new' | 'tags';
-  /** Of the fields of the partner in hand, or of the new one. */
+  /** The edits of the chosen partner, or of the new one. */
   readonly edits: PartnerEdits;
-  /** The names of the customers' tags. */
+  /** The names of the customer tags. */
   readonly tags: readonly string[];
-  /** Counts the news: what panels have read themselves may be old. */
+  /** Counts the changes, so that panels read their own data again. */
   readonly revision: number;
 }
 
@@ -50,7 +50,7 @@ export interface RankingFilter extends ReportDays {
 }
 
 interface ArchiveDraft extends KeptDraft {
-  /** Absent for a new one. */
+  /** Absent on the form for a new partner. */
   readonly partner?: AdminPartnerItem | undefined;
   readonly edits: PartnerEdits;
 }
@@ -77,7 +77,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   private readonly till: Till;
   private readingAhead: ReturnType<typeof setTimeout> | undefined;
   private isWriting = false;
-  /** Waits for the new one. */
+  /** Gets the new partner, for the screen that has asked for one. */
   private onCreated: WantedPartner['onCreated'] | undefined;
 
   constructor(partnerType: PartnerType, till: Till) {
@@ -91,7 +91,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     return partnerKind(this.partnerType);
   }
 
-  /** As last read, also while the list doesn't show him. */
+  /** The chosen partner as last read, also while the list doesn't show this one. */
   get partner(): AdminPartnerItem | undefined {
     return this.list.store.get().chosen;
   }
@@ -134,12 +134,12 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     const { items } = await account.listMasterData('customer_tag');
     const tags = items.map(({ name }) => name);
     this.store.set({ tags });
-    // Nobody could take back a tag that is gone.
+    // A deleted tag has no button any more with which the user could take the filter back.
     const { tag } = this.list.store.get().query;
     if (tag && !tags.includes(tag)) this.list.narrow({ tag: '' });
   };
 
-  /** Somebody else is taken in hand, unless the user wants to go on with what isn't saved. */
+  /** Chooses another partner, unless the user wants to go on with unsaved edits. */
   async pick(partner: AdminPartnerItem, confirm: Confirm | null): Promise<void> {
     const { view } = this.store.get();
     const isOpen = partner.id === this.partner?.id && view !== 'new' && view !== 'tags';
@@ -147,7 +147,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     this.list.choose(partner);
     this.store.set({ view: 'info' });
     clearTimeout(this.readingAhead);
-    // All years take long, and are read only when somebody asks for them.
+    // A statement of all years takes long, so it is read only when the user opens it.
     if (!this.statement.store.get().filter.startDay) return;
     this.readingAhead = setTimeout(() => void this.readStatement(partner), READ_AHEAD_MS);
   }
@@ -166,7 +166,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     this.onCreated = onCreated;
   }
 
-  /** What was typed stays while another view of the same partner is looked at. */
+  /** Opens a view of the partner. Edits in the others stay. */
   show(tab: PartnerTab): void {
     clearTimeout(this.readingAhead);
     this.store.set({ view: tab });
@@ -204,7 +204,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     });
   }
 
-  /** Whoever is new owes nothing as a rule, and stands at the end of the list: he is looked for by his name. */
+  /** Saves a new partner and searches for the name, because a partner without debts stands at the end of the list. */
   private async create(): Promise<void> {
     const { desk, list, partnerType, store } = this;
     const { edits } = store.get();
@@ -216,7 +216,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
       list.store.set({ query: { keyword: input.name, tag: '' } });
       await list.apply();
       const found = list.store.get().items.find((partner) => partner.id === id);
-      // A number that somebody had before brings him back under his old name.
+      // The number of a former partner brings that one back under the old name, which the search doesn't find.
       list.choose(found ?? (await findPartner(partnerType, id).catch(() => undefined)));
       // Later on it is corrected, not typed.
       const { openingAmount, ...since } = changesSince(edits, store.get().edits);
@@ -244,14 +244,14 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     this.isWriting = false;
   }
 
-  /** After a write, which stands whatever becomes of this. */
+  /** Reads everything again after a write. The write stands, even if this fails. */
   readonly readAgain = async (): Promise<void> => {
     const { partner } = this;
     await this.list.retry();
     await this.follow(partner).catch(() => undefined);
   };
 
-  /** Who has paid may have moved far down the list, but what he owes now still has to be told. */
+  /** Reads a chosen partner who is no longer in the loaded part of the list, for example after a payment. */
   private async follow(partner: AdminPartnerItem | undefined): Promise<void> {
     const { items, chosen } = this.list.store.get();
     if (!partner || !chosen || items.includes(chosen)) return;
@@ -262,7 +262,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     else if (!this.isWriting) this.desk.setStatus(`${partner.name}刚在别处删除了`);
   }
 
-  /** Saving would put what is typed here over a colleague's word. */
+  /** Warns of a colleague's changes that saving would overwrite. */
   private tellOfDisputes(before: AdminPartnerItem | undefined): void {
     const { partner: now, store, isWriting } = this;
     if (isWriting || !before || before.id !== now?.id || store.get().view === 'new') return;
@@ -279,7 +279,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     if (view === 'ranking') await this.ranking.refresh(shown);
   }
 
-  /** Answers whether what isn't saved may be given up. */
+  /** Resolves with whether unsaved edits may be given up. */
   private async leave(confirm: Confirm | null): Promise<boolean> {
     const { desk, store } = this;
     if (this.isWriting) return false;

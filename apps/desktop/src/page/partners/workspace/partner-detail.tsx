@@ -30,7 +30,7 @@ import { ProductRanking } from './product-ranking.tsx';
 
 export interface PartnerDetailProps {
   readonly archive: PartnerArchive;
-  /** His id is the key: what was read and typed is of him alone. */
+  /** The partner's id is the key, so that nothing that was read or typed is shown for another one. */
   readonly partner: AdminPartnerItem;
   readonly rights: PartnerRights;
   readonly isRetail: boolean;
@@ -44,7 +44,7 @@ const TABS: readonly { readonly value: PartnerTab; readonly label: string }[] = 
   { value: 'ranking', label: '拿货排行' },
 ];
 
-/** The partner in hand: who he is, what happened between him and the shop, and what is traded most. */
+/** The chosen partner: contacts, statement and most traded products. */
 export function PartnerDetail(props: PartnerDetailProps) {
   const { archive, partner, rights, isRetail, arePointsVisible, till } = props;
   const { desk, noun, store } = archive;
@@ -108,7 +108,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
         />
         <Standing partner={partner} isRetail={isRetail} canOpen={rights.canSettle} />
       </PanelTabs>
-      {/* What was typed there stays while something else is looked at. */}
+      {/* Hidden and not removed, so that what was typed there stays. */}
       <PanelBody hidden={view !== 'info'}>
         {!isDefaultWalkIn && (
           <PartnerForm archive={archive} partner={partner} canEdit={canEdit} nameField={nameField} />
@@ -116,7 +116,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
         <OpeningBalancePart
           form={opening}
           onAdjusted={() => {
-            // It may have kept him from being deleted.
+            // An error may say that the opening balance keeps the partner from being deleted.
             desk.store.set({ error: '', status: `${name}期初余额已调整并重述历史账款` });
             void archive.readAgain();
           }}
@@ -147,7 +147,7 @@ interface StandingProps {
   readonly canOpen: boolean;
 }
 
-/** What he and the shop owe each other, and the bills that it is made of. */
+/** The balance with the partner, and the open bills behind it. */
 function Standing({ partner, isRetail, canOpen }: StandingProps) {
   const [isOpen, setIsOpen] = useState(false);
   const { caption, amount } = standingOf(partner, isRetail);

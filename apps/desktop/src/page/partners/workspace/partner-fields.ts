@@ -3,17 +3,17 @@ import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { readOpeningAmount } from '../balances/opening-amount.ts';
 
-/** What is written about a partner, as the fields hold it. */
+/** The fields of the form for a partner. */
 export interface PartnerFields {
   readonly name: string;
   readonly phone: string;
   readonly address: string;
   readonly remark: string;
-  /** Of a new partner. */
+  /** The opening balance of a new partner. */
   readonly openingAmount: string;
 }
 
-/** Only what was typed: a field that nobody has touched shows what the partner has now. */
+/** The fields that were typed into. All others show the partner's present data. */
 export type PartnerEdits = Partial<PartnerFields>;
 
 const CONTACTS = ['phone', 'address', 'remark'] as const;
@@ -32,7 +32,7 @@ export function isChanged(partner: AdminPartnerItem | undefined, edits: PartnerE
 
 const LABELS = { name: '名称', phone: '电话', address: '地址', remark: '备注' } as const;
 
-/** What a colleague has just written into fields in which something else was typed here. */
+/** Names the fields that a colleague has just changed while something else was typed into them here. */
 export function disputesOf(before: AdminPartnerItem, now: AdminPartnerItem, edits: PartnerEdits): string[] {
   const [old, current] = [fieldsOf(before), fieldsOf(now)];
   return (Object.keys(LABELS) as (keyof typeof LABELS)[])
@@ -40,7 +40,7 @@ export function disputesOf(before: AdminPartnerItem, now: AdminPartnerItem, edit
     .map((name) => `${LABELS[name]} ${old[name] || '未填'} → ${current[name] || '未填'}`);
 }
 
-/** Only what has changed about the partner: a colleague may have corrected the rest. */
+/** Sends only the changed fields, because a colleague may have corrected the others. */
 export function updateOf(partner: AdminPartnerItem, edits: PartnerEdits): PartnerSaveInput {
   const { id, partnerType } = partner;
   const known = fieldsOf(partner);

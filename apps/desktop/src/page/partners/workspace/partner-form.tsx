@@ -8,19 +8,19 @@ import { fieldsOf, type PartnerFields } from './partner-fields.ts';
 
 export interface PartnerFormProps {
   readonly archive: PartnerArchive;
-  /** Absent for a new one. */
+  /** Absent on the form for a new partner. */
   readonly partner?: AdminPartnerItem;
   readonly canEdit: boolean;
   readonly nameField?: Ref<HTMLInputElement>;
 }
 
-/** What is written about a partner. */
+/** The form with a partner's name, contacts and remark. */
 export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFormProps) {
   const edits = useStore(archive.store, (state) => state.edits);
   const { isBusy } = useStore(archive.desk.store);
   const fields = fieldsOf(partner, edits);
   const isNew = !partner;
-  // Whoever is still typing when a new partner has been saved goes on typing.
+  // The form is drawn anew once a new partner is saved, so the focus returns to the field that was typed in last.
   const firstField = Object.keys(edits).at(-1) ?? (isNew ? 'name' : undefined);
   const input = (name: keyof PartnerFields, maxLength: number): ComponentProps<'input'> => ({
     autoComplete: 'off',
@@ -39,7 +39,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
           <Button
             size="sm"
             type="submit"
-            // Blue is the saving of what has changed.
+            // The button turns blue when there are changes to save.
             variant={archive.isDirty ? 'primary' : 'secondary'}
             disabled={isBusy || !archive.isDirty}
           >

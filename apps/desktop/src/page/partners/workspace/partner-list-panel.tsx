@@ -29,7 +29,7 @@ export interface PartnerListPanelProps {
   readonly ref?: Ref<HTMLElement>;
 }
 
-/** Who trades with the shop, the largest debts first. */
+/** The list of partners, the largest debts first. */
 export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerListPanelProps) {
   const { list, noun } = archive;
   const { query, items, hasMore, selection, chosen, page } = useStore(list.store);
@@ -39,7 +39,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
   const isPartnerOpen = view !== 'new' && view !== 'tags';
   const label = `${noun}、拼音、电话`;
 
-  /** Enter opens the first one whom the whole text finds. */
+  /** Enter opens the first partner that the whole text finds. */
   async function openFirst(): Promise<void> {
     if (!(await list.apply())) return;
     const [first] = list.store.get().items;
@@ -128,7 +128,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
   );
 }
 
-/** So many characters stand side by side. */
+/** Tags stand side by side up to this many characters. */
 const ROOM = 12;
 
 function Tags({ archive }: { readonly archive: PartnerArchive }) {

@@ -5,7 +5,7 @@ import { PagedList } from '../../state/index.ts';
 
 export interface PartnerQuery {
   readonly keyword: string;
-  /** A customer's tag; empty for all. */
+  /** The tag whose customers are shown; empty for all. */
   readonly tag: string;
 }
 
@@ -13,7 +13,7 @@ export type PartnerList = PagedList<AdminPartnerItem, PartnerQuery, AdminPartner
 
 export const FAILURE = '往来单位操作失败';
 
-/** The customers or suppliers of the shop: who owes most comes first. */
+/** The customers or suppliers of the shop, the largest debts first. */
 export function createPartnerList(partnerType: PartnerType): PartnerList {
   return new PagedList({
     query: { keyword: '', tag: '' },
@@ -28,7 +28,7 @@ export function createPartnerList(partnerType: PartnerType): PartnerList {
   });
 }
 
-/** One partner as he is now. */
+/** Reads a partner anew. */
 export async function findPartner(
   partnerType: PartnerType,
   id: string,

@@ -33,7 +33,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
   );
 
   const bills = flows?.map(billOf) ?? [];
-  // What was taken off a whole bill is shared among its goods.
+  // The discount of a whole bill is shared among its goods.
   const discount = safeSubtract(sum ?? 0, safeAdd(...bills.map(({ amount }) => amount ?? 0)));
   return (
     <>
@@ -69,7 +69,7 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
 
 interface ProductBill {
   readonly flow: StatementFlow;
-  /** Less what came back. */
+  /** The quantity less what came back. */
   readonly quantity: number;
   readonly amount: number | null;
 }

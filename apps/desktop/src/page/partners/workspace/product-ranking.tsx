@@ -27,7 +27,7 @@ export interface ProductRankingProps {
   readonly partner: AdminPartnerItem;
 }
 
-/** What a customer buys most, or a supplier delivers. */
+/** The products that a customer buys most, or a supplier delivers most. */
 export function ProductRanking({ archive, partner }: ProductRankingProps) {
   const { ranking, partnerType } = archive;
   const { filter, isReading, error } = useStore(ranking.store);
@@ -47,7 +47,7 @@ export function ProductRanking({ archive, partner }: ProductRankingProps) {
             look="filter"
             label="排序"
             options={SORTS}
-            // Without the right to see what goods cost, the application sorts by their number.
+            // Without the right to see purchase prices, the application sorts by quantity.
             value={view?.sortBy ?? filter.sortBy}
             onChange={(sortBy) => {
               ranking.change({ sortBy });
@@ -99,7 +99,7 @@ export function ProductRanking({ archive, partner }: ProductRankingProps) {
 interface RankedProductProps {
   readonly item: PartnerProductRankingItem;
   readonly place: number;
-  /** The bills behind its figures. */
+  /** The bills behind the product's figures. */
   readonly children: ReactNode;
 }
 

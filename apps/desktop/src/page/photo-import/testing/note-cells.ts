@@ -3,7 +3,7 @@ const MARKED = '款号含退货标记，请确认是否为退货行';
 const missing = (remark: string): string => `单上注明「${remark}」，请核对到货数量`;
 const FAR_PRICE = '单价和平时差太多';
 
-/** What suppliers write into the cells of their notes, in the form of their layouts. */
+/** Cells of suppliers' notes, in the form of their layouts. */
 export const NOTE_CELLS: Readonly<Record<string, readonly string[]>> = {
   'goods that may have gone back': [
     `款号 | 数量 | 单价 | 备注

@@ -80,7 +80,7 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
      2 | | 墨绿 | M | 6 | 43 | 4 | | 黑色 | L | 3 | 44
      合计 | | | | 11 | | 合计 | | | | 15 |
      => D905 焦糖L 5 @ 43, D905 墨绿M 6 @ 43, F590 咖色M 12 @ 44, F590 黑色L 3 @ 44`,
-    // None of these is goods.
+    // None of these lines names goods.
     `款号 | 数量 | 单价 | | |
      W66 | 10 | 21 | 210 | 急 | A3
      K900 | 5 | 8 | 40 | | A4
@@ -111,7 +111,7 @@ export const NOTE_LAYOUTS: Readonly<Record<string, readonly string[]>> = {
      K900 手套 10*8=90
      地毯 60×90
      => W66 5 @ 21, 金额对不上`,
-    // The second figure may be the price or the amount, unless a total tells.
+    // The second figure may be the price or the amount, unless a total decides it.
     `12月3日 | |
      W66围巾 | 5条 | 21
      K900 | 1 | 8

@@ -64,7 +64,7 @@ const CATALOGUE = [...GOODS, TROUSERS];
 const productIdOf = (code: string) =>
   CATALOGUE.find((product) => code.startsWith(product.businessId))?.businessId ?? null;
 
-/** What the application answers to the note. */
+/** The application's answers to the note. */
 export const NOTE_ANSWERS: Answers = {
   recognizeDocument: async () => NOTE,
   ocrProducts: async (ids) => CATALOGUE.filter(({ businessId }) => ids.includes(businessId)),

@@ -39,7 +39,7 @@ export async function openPurchases(
   };
 }
 
-/** Lets everything that answers at once come through. */
+/** Waits until all immediate answers have been taken in. */
 export function settled(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve));
 }

@@ -29,7 +29,7 @@ export const SUPPLIERS: readonly AdminPartnerItem[] = [
   supplierOf('zhimei', '东莞大朗織美毛织', -8000, '13712289064'),
 ];
 
-/** Costs are half of what the goods are sold for; skirts were never bought. */
+/** The cost is half of the retail price. Skirts were never bought. */
 const costOf = ({ businessId, retailPrice }: AdminProductRecord): number | null =>
   businessId === 'Q210' ? null : (retailPrice ?? 0) / 2;
 

@@ -11,11 +11,11 @@ export interface BillRow {
   readonly partnerName: string | null;
   readonly billDate: number;
   readonly amount: number | null;
-  /** Only sales have one. */
+  /** Absent on bills that aren't sales. */
   readonly profit?: number | null;
 }
 
-/** The document centre knows each kind by another name. */
+/** The names of the kinds in the document centre. */
 export const CATEGORY_OF: Readonly<Record<StaffDocument['documentType'], DocumentCenterType>> = {
   sales_order: 'sales',
   sales_exchange: 'salesReturn',
@@ -23,11 +23,11 @@ export const CATEGORY_OF: Readonly<Record<StaffDocument['documentType'], Documen
 
 export interface BillSheetProps {
   readonly label: string;
-  /** What the partners and the amounts are called. */
+  /** The headings of the partners and the amounts. */
   readonly partner?: string;
   readonly amount?: string;
   readonly bills: readonly BillRow[];
-  /** What all of them come to, also those that are not listed yet. */
+  /** The total of all bills, also those that are not listed yet. */
   readonly total: Pick<BillRow, 'amount' | 'profit'>;
 }
 
@@ -65,7 +65,7 @@ interface HasProfit {
   readonly hasProfit: boolean;
 }
 
-/** Drawn once, however many more are loaded after it. */
+/** Memoized, so that a row isn't drawn again when more are loaded after it. */
 const Bill = memo((props: BillRow & HasProfit) => {
   const { category, billNo, partnerName, billDate, amount, profit, hasProfit } = props;
   return (

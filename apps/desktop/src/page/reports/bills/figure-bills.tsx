@@ -21,7 +21,7 @@ const HEADINGS: Readonly<
 export interface FigureBillsProps {
   readonly figure: ReportFigure;
   readonly range: ReportRange;
-  /** Once they are others, so are the bills. */
+  /** Changes whenever the bills behind the figure may have changed. */
   readonly figures: unknown;
 }
 

@@ -9,13 +9,13 @@ import { usePortion } from './use-portion.tsx';
 export interface ProductRowProps {
   readonly place: number;
   readonly productCode: string;
-  /** What the row says of the product. */
+  /** The cells that tell about the product. */
   readonly cells: ReactNode;
-  /** Its bills, as more rows of the same table, for whoever may see them. */
+  /** The product's bills as more rows of the same table, for users who may see them. */
   readonly children: ReactNode;
 }
 
-/** A product of a ranking; pressed, it opens into its bills. */
+/** A product of a ranking. Pressed, it opens into its bills. */
 export function ProductRow({ place, productCode, cells, children }: ProductRowProps) {
   const [isOpen, setIsOpen] = useState(false);
   return (
@@ -39,19 +39,19 @@ export function ProductRow({ place, productCode, cells, children }: ProductRowPr
 }
 
 export interface ProductBillsProps<Bill> {
-  /** When it changes, so have the bills. */
+  /** Changes whenever the product's bills may have changed. */
   readonly figure: string;
   readonly read: () => Promise<readonly Bill[]>;
-  /** How many columns the table has, and how many of them hold the number and the customer. */
+  /** The number of the table's columns, and of those that hold the number and the customer. */
   readonly columns: number;
   readonly nameColumns: number;
-  /** What ends the cell of the names. */
+  /** Ends the cell of the names. */
   readonly note?: (bill: Bill) => ReactNode;
-  /** The cells after those. */
+  /** The cells after the names. */
   readonly children: (bill: Bill) => ReactNode;
 }
 
-/** What one product was sold on. */
+/** The bills on which a product was sold. */
 export function ProductBills<Bill extends SlowSellerDocument>(props: ProductBillsProps<Bill>) {
   const { figure, read, columns, nameColumns, note, children } = props;
   const { answer: bills, error } = useAnswer(figure, read, '商品单据读取失败，请稍后重试');

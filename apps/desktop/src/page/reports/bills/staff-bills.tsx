@@ -12,7 +12,7 @@ export interface StaffBillsProps {
   readonly range: ReportRange;
 }
 
-/** What one member of the staff has sold, bill by bill. */
+/** The sales of one member of the staff, bill by bill. */
 export function StaffBills({ staff, range }: StaffBillsProps) {
   const { staffId, staffName, salesAmount, orderCount } = staff;
   const { answer: bills, error } = useAnswer(
@@ -41,7 +41,7 @@ export function StaffBills({ staff, range }: StaffBillsProps) {
   );
 }
 
-/** Null where the user may not see them. */
+/** Null where the user may not see the profits. */
 function sumProfits(bills: readonly StaffDocument[]): number | null {
   const isHidden = bills.some(({ profit }) => profit === null);
   return isHidden ? null : sumAmounts(bills, ({ profit }) => profit ?? 0);

@@ -1,14 +1,14 @@
 import { Button, formatDesktopFriendlyError } from '../../controls/index.ts';
 import { Desk, Store, useStore } from '../../state/index.ts';
 
-/** What stands behind a sum: read when somebody opens it, dropped when it is closed. */
+/** The details behind a sum. They are read when the user opens them, and dropped when they are closed. */
 export class Breakdown<Answer extends object> {
   readonly desk: Desk;
   readonly store = new Store<{ readonly answer: Answer | undefined }>({ answer: undefined });
   protected readonly failure: string;
   private readonly read: (shown?: Answer) => Promise<Answer>;
 
-  /** `read` hears what is shown already when it reads it again. */
+  /** When `read` reads the details again, it gets those that are shown. */
   constructor(failure: string, read: (shown?: Answer) => Promise<Answer>) {
     this.failure = failure;
     this.desk = new Desk(failure);
@@ -20,7 +20,7 @@ export class Breakdown<Answer extends object> {
     else void this.desk.run(this.failure, async () => this.store.set({ answer: await this.read() }));
   }
 
-  /** Unless it was closed or went on meanwhile. */
+  /** Reads the details again, unless they were closed or replaced meanwhile. */
   async refresh(): Promise<void> {
     const { answer: shown } = this.store.get();
     if (!shown) return;

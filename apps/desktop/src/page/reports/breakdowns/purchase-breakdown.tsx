@@ -23,7 +23,7 @@ export function createPurchaseBreakdown(range: ReportRange): Breakdown<Purchases
   return new Breakdown('读取进货报表失败', () => account.purchaseBreakdown(range));
 }
 
-/** From whom the shop has bought, and each order. */
+/** The purchases of a period by supplier, and each order. */
 export function PurchaseBreakdown({ breakdown }: { readonly breakdown: Breakdown<Purchases> }) {
   const { answer } = useStore(breakdown.store);
   return (
@@ -76,7 +76,7 @@ function Orders({ orders }: { readonly orders: readonly PurchaseOrderReportRow[]
               <DocumentLink category="purchase" billNo={billNo} />
               {` · ${formatMoment(billDate)}`}
             </small>
-            {/* Goods that went back have settled a part of it too. */}
+            {/* Returned goods have settled a part of it too. */}
             <small>{`已结 ${yuanText(paidAmount)}`}</small>
           </RecordRow>
         ))}

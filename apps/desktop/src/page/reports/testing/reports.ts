@@ -196,7 +196,7 @@ const FLOWS = [
   ['receipt', '销售收款', '现金', 12_000],
 ] as const;
 
-/** What the application answers for any period. */
+/** The application's answers for any period. */
 export const ANSWERS: Answers = {
   readTodayDashboard: async (day) => ({ ...DASHBOARD, day }),
   readBusinessReports: async ({ startDay, endDay }) => ({

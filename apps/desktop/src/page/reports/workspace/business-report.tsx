@@ -13,7 +13,7 @@ export interface BusinessReportProps {
   readonly range: ReportRange;
 }
 
-/** What a period has brought, by seller and by way of payment, and what it is made of. */
+/** The results of a period by seller and by payment method, with the sums behind them. */
 export function BusinessReport({ view, range }: BusinessReportProps) {
   const [staffId, setStaffId] = useState<string>();
   const { salesOverview, purchaseOverview, staffSales, financeOverview } = view;

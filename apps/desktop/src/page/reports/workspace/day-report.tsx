@@ -3,7 +3,7 @@ import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { Figures, Notice, quantityText, ReportColumns, Sum, Sums } from '../../controls/index.ts';
 import { salesTiles } from './tiles.tsx';
 
-/** One day of the shop, the last one of the period. */
+/** The figures of one day, the last one of the period. */
 export function DayReport({ dashboard }: { readonly dashboard: TodayDashboard }) {
   const { day, todayWeighedQuantityText: weighedQuantityText, todayExpense: expense } = dashboard;
   return (

@@ -21,7 +21,7 @@ export interface PeriodSumsProps {
   readonly range: ReportRange;
 }
 
-/** What a period's figures are made of, down to the bills. */
+/** The sums behind a period's figures, down to the bills. */
 export function PeriodSums({ view, range }: PeriodSumsProps) {
   const flows = useOnce(() => new AccountFlows(range));
   const suppliers = useOnce(() => createPurchaseBreakdown(range));
@@ -124,7 +124,7 @@ export function PeriodSums({ view, range }: PeriodSumsProps) {
 
 interface PartProps<Figures> {
   readonly title: string;
-  /** Null: the user may not see them. Absent: they are on their way. */
+  /** Null when the user may not see the figures, absent while they are on their way. */
   readonly figures: Figures | null | undefined;
   readonly children: (figures: Figures) => ReactNode;
 }

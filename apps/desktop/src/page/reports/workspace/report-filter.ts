@@ -1,12 +1,12 @@
 import type { ReportFilter, SellerSort } from '@marwinto/shared/bridge';
 import { monthStartIsoDay, shiftIsoDay } from '@marwinto/shared/calendar';
 
-/** What the fields say. */
+/** The content of the fields. */
 export interface ReportFields {
   readonly startDay: string;
   readonly endDay: string;
   readonly sortBy: SellerSort;
-  /** As they are typed. */
+  /** The numbers of days as they are typed. */
   readonly arrivalDaysMin: string;
   readonly arrivalDaysMax: string;
 }
@@ -42,7 +42,7 @@ export function buildReportDateFilter(
   };
 }
 
-/** An input method may write the figures wide. */
+/** An input method may write the digits in full width. */
 function parseNonNegativeIntOrFallback(text: string, fallback: number): number {
   const plain = text.normalize('NFKC').trim();
   const value = /^\d+$/.test(plain) ? Number(plain) : Number.NaN;

@@ -79,7 +79,7 @@ it('shows what was asked for last, whichever answer comes last', async () => {
   first.resolve();
   await month;
   expect(state().view.ranking?.filter.startDay).toBe(TODAY);
-  // Another tab goes on with the period that is still on its way.
+  // The new tab takes over the period that is still being read.
   void reports.query(MONTH);
   reports.show('dashboard');
   await expect.poll(() => state().isReading).toBe(false);

@@ -39,12 +39,12 @@ export interface ReportsAdminProps {
   readonly till: Till;
   readonly permissions: readonly string[];
   readonly initialSubTab?: ReportTab;
-  /** The day that somebody has asked for on another screen. */
+  /** The day that another screen has asked for. */
   readonly request?: { readonly day: string } | undefined;
   readonly scanner?: ScannerPreferences;
 }
 
-/** What a period has brought, from the sum down to the bills. */
+/** The reports of a period, from its sums down to the bills. */
 export function ReportsAdmin(props: ReportsAdminProps) {
   const { label, till, permissions, initialSubTab = 'dashboard', request } = props;
   const { scanner = DEFAULT_SCANNER } = props;
@@ -66,7 +66,7 @@ export function ReportsAdmin(props: ReportsAdminProps) {
         label={label}
         surface="workspace"
         onSubmit={() => void reports.query()}
-        // A key that is held down would open and close for as long.
+        // Ignores a held Enter, which would open and close the details again and again.
         onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
       >
         <PanelTabs>

@@ -21,15 +21,15 @@ export type RankingSection = 'best' | 'slow';
 
 type Figures = Omit<BusinessReports, 'filter' | 'permissions'>;
 
-/** What was read for one filter. What is absent is on its way. */
+/** The figures that were read for one filter. Absent ones are on their way. */
 export interface ReportView extends Partial<Figures> {
   readonly filter: AppliedFilter;
-  /** The day on which it was asked for. */
+  /** The shop's day when the figures were asked for. */
   readonly today: string;
-  /** Of the last day. */
+  /** The figures of the period's last day. */
   readonly dashboard?: TodayDashboard;
   readonly ranking?: SellerRankingReport;
-  /** What the business report covers. */
+  /** The period that the business report covers. */
   readonly range?: ReportRange;
 }
 
@@ -42,10 +42,10 @@ export interface ReportsState {
   readonly error: string;
 }
 
-/** Then it is told that the figures take a while, and they are shown as they arrive. */
+/** After this time the user is told that the figures take a while, and they are shown as they arrive. */
 const PATIENCE_MS = 300;
 
-/** The quick ones first. */
+/** The parts of the business report, the quick ones first. */
 const PARTS: readonly (readonly [part: ReportPart, figures: readonly (keyof Figures)[]])[] = [
   ['money', ['financeOverview']],
   ['sales', ['salesOverview', 'returnAnalysis', 'staffSales']],
@@ -59,7 +59,7 @@ type Read = () => Promise<Partial<ReportView>>;
 export class Reports {
   readonly store: Store<ReportsState>;
   private readonly till: Till;
-  /** What was asked for last, with all that has arrived of it. */
+  /** The view that was asked for last, with all that has arrived of it. */
   private asked: ReportView;
   private generation = 0;
   private reading: Promise<unknown> = Promise.resolve();
@@ -106,11 +106,11 @@ export class Reports {
     else await this.telling(filter);
   }
 
-  /** After news from elsewhere. Who looks at the present day goes on to the next one. */
+  /** Reads the figures again after news from elsewhere. A report of the present day goes on to the next day. */
   async refresh(): Promise<void> {
     if (this.hasNews) return;
     this.hasNews = true;
-    // What is under way may have been read before them.
+    // A reading that is under way may have begun before the news, so another one follows it.
     while (this.store.get().isReading) await this.reading;
     this.hasNews = false;
     const { filter, today: before } = this.asked;

@@ -23,11 +23,11 @@ const SORTS: readonly { readonly value: SellerSort; readonly label: string }[] =
 export interface SellerRankingProps {
   readonly reports: Reports;
   readonly permissions: readonly string[];
-  /** Stands where the list will. */
+  /** Shown while the list is awaited. */
   readonly waiting: ReactNode;
 }
 
-/** What sells and what lies. */
+/** The best sellers and the slow ones. */
 export function SellerRanking({ reports, permissions, waiting }: SellerRankingProps) {
   const { section, fields, view, error } = useStore(reports.store);
   const { ranking } = view;
@@ -79,7 +79,7 @@ function describeSlowSellers({ filter }: SellerRankingReport): string {
   return `最近一次进货在 ${arrivalDaysMin} 至 ${arrivalDaysMax} 天前、还有库存的商品。没有进货单的库存（如建档时录入的）不在其中。`;
 }
 
-/** Bills that were opened in one period aren't those of another. */
+/** Used as the key, so that the bills opened in one period aren't shown in another. */
 function periodOf({ filter }: SellerRankingReport): string {
   const { sortBy: _, ...days } = filter;
   return Object.values(days).join();

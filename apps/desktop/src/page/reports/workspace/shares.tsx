@@ -19,7 +19,7 @@ export interface SharesProps {
   readonly empty: string;
 }
 
-/** Who or what has brought how much. */
+/** The share of each seller or payment method. */
 export function Shares({ label, shares, largest, open, onOpen, empty }: SharesProps) {
   if (shares.length === 0) return <Hint>{empty}</Hint>;
   return (

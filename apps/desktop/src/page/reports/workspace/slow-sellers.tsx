@@ -5,7 +5,7 @@ import { EmptyState, Money, quantityText, Sheet } from '../../controls/index.ts'
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
 import type { RankingTableProps } from './ranking-table.ts';
 
-/** What lies in the shop although it came in a while ago. */
+/** Goods that are still in the shop although they came in a while ago. */
 export function SlowSellers({ ranking, opensBills }: RankingTableProps) {
   const { slowSellers, permissions } = ranking;
   const { arrivalDaysMin, arrivalDaysMax } = ranking.filter;

@@ -2,19 +2,19 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { ReactNode } from 'react';
 import { type NamedFigure, quantityText, Sum } from '../../controls/index.ts';
 
-/** Null: the user may not see it. Absent: it is on its way. */
+/** The figures of sales. Null when the user may not see one, absent while it is on its way. */
 export interface Sales {
   readonly salesAmount?: number | null;
   readonly grossProfit?: number | null;
   readonly profitRate?: number | null;
-  /** Shown only where they are told. */
+  /** Absent on reports without expenses. */
   readonly expenses?: number;
   readonly totalQuantity?: number | null;
   readonly weighedQuantityText?: string | undefined;
   readonly orderCount?: number | null;
 }
 
-/** What was sold. The first figure is the one that the others belong to. */
+/** The figures of the sales. The others explain the first one. */
 export function salesTiles(sales: Sales): readonly NamedFigure[] {
   const { salesAmount, grossProfit, profitRate, expenses, totalQuantity, weighedQuantityText, orderCount } =
     sales;

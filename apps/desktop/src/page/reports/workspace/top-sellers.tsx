@@ -7,7 +7,7 @@ import { Bar, EmptyState, quantityText, Sheet, Sum } from '../../controls/index.
 import { ProductBills, ProductRow } from '../bills/product-bills.tsx';
 import type { RankingTableProps } from './ranking-table.ts';
 
-/** What the ranking says of a product, and of each of its bills. */
+/** The figures of a product in the ranking, and of each of its bills. */
 type Sales = Pick<TopSeller & ProductDocument, 'quantity' | 'salesAmount' | 'profit'>;
 
 interface Measure {
@@ -35,7 +35,7 @@ const MEASURES: Readonly<Record<SellerSort, Measure>> = {
 };
 const SORTS = Object.keys(MEASURES) as SellerSort[];
 
-/** What sells, and whether there is any left of it. What the list is sorted by stands beside its bar. */
+/** The best sellers, with what is left of them in stock. The figure that sorts the list stands beside its bar. */
 export function TopSellers({ ranking, opensBills }: RankingTableProps) {
   const { topSellers, filter, permissions } = ranking;
   const { sortBy, startDay, endDay } = filter;

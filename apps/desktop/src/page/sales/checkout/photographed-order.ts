@@ -21,7 +21,7 @@ export async function fillCheckout(
   const { customer, remark, paymentMethod } = checkout.store.get();
   checkout.open({ lines, customer, remark });
   checkout.change({ paymentMethod });
-  // What the customer hasn't written down costs what he pays.
+  // Lines without a price on the photo get the customer's usual price.
   checkout.bill.quoteLines('idle');
   return true;
 }

@@ -18,13 +18,13 @@ import {
   type Predecessor,
 } from '../../bills/index.ts';
 
-/** What the cashier has said about the payment of a bill. */
+/** The payment of a bill as the cashier has typed it. */
 export interface PaymentDraft extends Predecessor {
   readonly discount: number | null;
-  /** Null until it is typed: the whole sum then. */
+  /** Null until it is typed, which stands for the whole sum. */
   readonly paid: number | null;
   readonly paymentMethod: SalesSettlementMethod;
-  /** As typed; only whole groups of them pay anything. */
+  /** The points as typed. Only whole groups of them pay anything. */
   readonly points: number | null;
   readonly remark: string;
   /** A day key; empty for today. */
@@ -41,17 +41,17 @@ export const EMPTY_PAYMENT: Omit<PaymentDraft, 'paymentMethod'> = {
 };
 
 export interface CheckoutContext {
-  /** Absent while the mode isn't confirmed. */
+  /** Absent while the trading mode isn't confirmed. */
   readonly retail: boolean | undefined;
   readonly customer: PartnerEntry | undefined;
   readonly customerPoints: CustomerPoints | null;
-  /** An earlier try under this request id may have gone through. */
+  /** True when an earlier try under this request id may have gone through. */
   readonly hasPendingSale: boolean;
 }
 
 export interface Redemption {
   readonly points: number;
-  /** Yuan. */
+  /** The amount in yuan. */
   readonly amount: number;
   readonly maxPoints: number;
 }
@@ -63,7 +63,7 @@ export interface CheckoutSettlement {
   readonly paid: number;
   readonly paymentMethod: SalesSettlementMethod;
   readonly policy: SalesCheckoutPolicy;
-  /** How it compares with the voided sale whose place it takes. */
+  /** Compares the payment with that of the voided sale that this one replaces. */
   readonly reopened: ReopenedPayment | null;
 }
 

@@ -1,7 +1,7 @@
 import { yuanText } from '@marwinto/shared/money';
 import type { PartnerEntry } from '../../bills/index.ts';
 
-/** What the customer owes, or what the shop holds for him; empty while nobody knows. */
+/** The customer's debt or the money that the shop holds for the customer; empty while it isn't known. */
 export function customerBalanceText({ balance, isDefaultWalkIn }: PartnerEntry): string {
   if (balance === undefined || isDefaultWalkIn) return '';
   const amount = yuanText(Math.abs(balance));

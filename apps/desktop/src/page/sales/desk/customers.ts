@@ -26,7 +26,7 @@ function mergeCustomers({ customers, adminCustomers = [] }: CustomerLists): read
   return [...known.values()];
 }
 
-/** Whom a bill is for: the chosen customer with what is known of him by now, else the walk-in customer. */
+/** The customer of a bill: the chosen one with the latest known data, else the walk-in customer. */
 export function effectiveCustomer(
   lists: CustomerLists,
   chosen: PartnerEntry | null,
@@ -47,7 +47,7 @@ interface CustomerForm {
   };
 }
 
-/** A customer goes with his bill. What was taken since is for the next one, whom somebody may have chosen already. */
+/** Takes the customer of a booked bill off what was taken since, unless another one has been chosen for it. */
 export function letGo(form: CustomerForm, customerId: string | undefined): void {
   const { customer } = form.store.get();
   if (form.isEmpty || !customer || customer.id !== customerId) return;

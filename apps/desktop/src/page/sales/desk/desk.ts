@@ -5,7 +5,7 @@ import type { PartnerEntry } from '../../bills/index.ts';
 import { Desk, Store, type Till } from '../../state/index.ts';
 
 export interface CounterState extends CounterLists {
-  /** How many preorders wait for their pickup; null while nobody knows. */
+  /** The number of preorders that wait for their pickup; null while it isn't known. */
   readonly preorderCount: number | null;
 }
 
@@ -16,10 +16,10 @@ interface PointsForm {
 
 const STOCK_PAUSE_MS = 1000;
 
-/** What all parts of the sales workspace share: the till, its goods and customers, and what there is to say. */
+/** The state that all parts of the sales workspace share: the till, goods, customers and messages. */
 export class SalesDesk extends Desk {
   readonly till: Till;
-  /** What a new bill is paid with: the cashier's last choice for a plain one, never stored value. */
+  /** The payment method of a new bill: the cashier's last choice on a plain bill, never stored value. */
   usualMethod: SalesSettlementMethod = 'wechat';
   readonly counter = new Store<CounterState>({ products: [], customers: [], preorderCount: null });
   private readonly told = new Map<object, string>();
@@ -31,7 +31,7 @@ export class SalesDesk extends Desk {
     this.till = till;
   }
 
-  /** What has become of a form's bill, beside what is told of the other form's: after a restart both have news. */
+  /** Tells what became of a form's bill and keeps the news of the other form: after a restart both have some. */
   tellOf(form: object, text: string): void {
     const { status } = this.store.get();
     const others = status.split('\n').filter((line) => line && line !== this.told.get(form));
@@ -39,7 +39,7 @@ export class SalesDesk extends Desk {
     this.setStatus([...others, text].join('\n'));
   }
 
-  /** Hears of all news of the till and of what is sold here. */
+  /** Calls the watcher after every change of the till and of the goods and customers here. */
   watch(watcher: () => void): void {
     this.till.subscribe(watcher);
     this.counter.subscribe(watcher);
@@ -55,25 +55,25 @@ export class SalesDesk extends Desk {
     this.counter.replace({ ...lists, preorderCount });
   };
 
-  /** After a failure: what the till knows now, the sale that stands all the same included. */
+  /** Reads the till again after a failure. A sale that stands all the same shows there. */
   async readAgain(): Promise<void> {
     try {
       this.till.replace(await account.readTill());
     } catch {
-      // The failure itself is already shown.
+      // The failure that led here is shown already.
     }
   }
 
-  /** What a sale has left in stock. The next customer's first scan comes before it. */
+  /** Reads the stock that a sale has left, after a pause, so that the next customer's first scan comes before it. */
   readStockSoon(): void {
     clearTimeout(this.stockTimer);
     this.stockTimer = setTimeout(() => {
-      // Without an answer the old figures stay until the next one.
+      // Without an answer the old stock figures stay until the next reading.
       this.readCounter().catch(() => undefined);
     }, STOCK_PAUSE_MS);
   }
 
-  /** The points of a bill's customer. Without an answer, or once the shop has given them up, he has none to redeem. */
+  /** Reads the points of a bill's customer. Without an answer, or in a shop without points, there are none. */
   async readPoints(form: PointsForm): Promise<void> {
     const { customer } = form;
     if (!this.till.get().confirmedPointsVisible) return form.store.set({ customerPoints: null });

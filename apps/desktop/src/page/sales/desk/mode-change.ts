@@ -13,7 +13,7 @@ interface Payment {
   readonly paymentMethod: SalesSettlementMethod;
 }
 
-/** The owner may change how the shop sells while a bill lies on the counter: then something else is paid for it. */
+/** Asks the cashier to check the payment when the owner changes the trading mode while a bill lies on the counter. */
 export class ModeChange {
   private readonly form: Form;
   private readonly payIn: (retail: boolean) => Payment;
@@ -27,13 +27,13 @@ export class ModeChange {
     till.subscribe(() => this.follow(till.get().confirmedRetailMode));
   }
 
-  /** What has changed on the bill, until its cashier was asked about it. */
+  /** A change of the bill by the new trading mode, until the cashier has been asked about it. */
   get news(): string | undefined {
     const { open, form } = this;
     return open?.requestId === form.life.requestId ? open.text : undefined;
   }
 
-  /** What the next submission has to wait for, once. */
+  /** Returns the change that the next submission has to stop for, once. */
   ask(): string | undefined {
     const { news } = this;
     this.open = undefined;

@@ -3,7 +3,7 @@ import { buildCatalogPickerProducts, type PickerProduct } from '../../bills/inde
 
 const listed = new WeakMap<object, readonly PickerProduct[]>();
 
-/** The products at hand: those of the archive, or the quick rows for who may not see it. */
+/** The products at hand: those of the archive, or the quick rows for users who may not see it. */
 export function ownProductsOf(lists: CounterLists): readonly PickerProduct[] {
   const source = lists.adminProducts ?? lists.products;
   const found =

@@ -4,7 +4,7 @@ import { useStore } from '../../state/index.ts';
 import { isListed } from './customers.ts';
 import type { SalesDesk } from './desk.ts';
 
-/** Keeps current what a bill knows of its customer, as far as he isn't at hand. */
+/** Keeps the data of a bill's customer current, when the lists at hand lack this customer. */
 export function useCustomerSnapshotRefresh(
   desk: SalesDesk,
   customer: PartnerEntry | null | undefined,
@@ -28,7 +28,7 @@ export function useCustomerSnapshotRefresh(
       (found) => {
         if (isCurrent && found) latest.current.onFound(found);
       },
-      // What the bill knows already does as well.
+      // Without an answer the bill keeps the customer's data that it has.
       () => undefined,
     );
     return () => {

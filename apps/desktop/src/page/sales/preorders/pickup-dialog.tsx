@@ -39,7 +39,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
   const isBusy = isWorking || isReading;
   const waiting = useRef<HTMLElement>(null);
 
-  // The keys go to the first preorder, unless somebody was quicker.
+  // The focus goes to the first preorder, unless the user has moved it already.
   useLayoutEffect(() => {
     if (isRead && !document.activeElement?.closest('dialog section')) {
       waiting.current?.querySelector<HTMLElement>('li > button')?.focus({ focusVisible: true });
@@ -187,7 +187,7 @@ function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
           <small>
             {[
               item.specLabel || `${item.colorName} ${item.sizeName}`.trim(),
-              // Both texts speak of the same unit: of a pack, where packs are counted.
+              // Quantity and price must speak of the same unit, which is a pack where packs are counted.
               `${quantityText(item.quantityText ?? item.quantity)} × ${item.unitPriceText ?? yuanText(item.unitPrice)}`,
             ]
               .filter(Boolean)
@@ -207,7 +207,7 @@ function InspectedActions({
   const { requestId, submittedAt, detail, settlement } = inspected;
   const pick = useRef<HTMLButtonElement>(null);
 
-  // Whoever has looked into a preorder takes it with the next Enter, but not over his own work on it.
+  // The next Enter takes up a preorder that was looked into, but never one that is on the bill already.
   const shown = useRef('');
   useLayoutEffect(() => {
     if (isBusy || shown.current === requestId) return;
@@ -217,7 +217,7 @@ function InspectedActions({
 
   const facts = [
     `提交时间：${formatMoment(submittedAt)}`,
-    // Nothing was paid yet.
+    // The amount is only expected: a preorder is paid at the pickup.
     typeof settlement?.paidAmount === 'number' && `预计实收：${yuanText(settlement.paidAmount)}`,
     detail.remark && `备注：${detail.remark}`,
   ];

@@ -244,7 +244,7 @@ describe('a preorder', () => {
     let saved: PreorderBody | undefined;
     const desk = openDesk({
       voidForReopen: async () => undefined,
-      // Whoever picks it up may not copy a colleague's sale.
+      // The user who picks the preorder up may not be allowed to copy a colleague's sale.
       readOrderPrefill: async () => {
         if (saved) throw new Error('本门店未找到该销售单');
         return PREFILL;
@@ -273,7 +273,7 @@ describe('a preorder', () => {
     const before = checkout.settle();
     expect(before.reopened).toMatchObject({ now: 2000, unpaid: 19_746 });
     await preorders.saveCloudPreorder();
-    // Until then the drawer holds more than the day's sums say.
+    // Until the pickup the drawer holds more than the day's sums say.
     expect(message(desk)).toContain('原单已收的 ¥10,000.00 留到取单时抵扣，在那之前日结按已退款算');
     expect(saved).toMatchObject({
       remark: `重开单据（原单：${PREFILL.billNo}） - ${PREFILL.remark}`,
@@ -482,7 +482,7 @@ describe('while the server is slow', () => {
     const desk = openDesk(
       {
         next: async () => {
-          // The till tells that the sale is off the counter before the answer is there.
+          // The till tells that the sale was put aside before the answer is there.
           desk.desk.till.replace(TILL_STATE);
           return await closed.promise;
         },

@@ -18,7 +18,7 @@ import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ownProductsOf } from '../desk/own-products.ts';
 
-/** Starts a new bill from a recorded sale, which may give way to it. */
+/** Starts a new bill from a recorded sale, which is voided first if asked for. */
 export class SaleCopies {
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
@@ -65,7 +65,7 @@ export class SaleCopies {
     return isCopied;
   }
 
-  /** Goes on where the program was ended between the void and the copy. */
+  /** Goes on with a reopening that a crash has cut off between the void and the copy. */
   resume(): Promise<void> {
     return this.copies.resume();
   }
@@ -96,7 +96,7 @@ export class SaleCopies {
     desk.setStatus(isReopened ? `原单 ${billNo} 已作废并复制重开` : `已复制销售单 ${billNo} 到开单购物车`);
   }
 
-  /** The counter holds a part of the catalogue only; without the others the copy knows the sold sizes alone. */
+  /** The counter holds only a part of the catalogue. Without the products the copy would only offer the sold sizes. */
   private async productsOf({ lines }: DocumentPrefill): Promise<readonly PickerProduct[]> {
     const listed = ownProductsOf(this.desk.counter.get()).filter(({ skus }) => skus.length > 0);
     const known = new Set(listed.map(({ businessId }) => businessId));

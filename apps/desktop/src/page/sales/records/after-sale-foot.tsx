@@ -27,7 +27,7 @@ export interface AfterSaleFootProps {
   readonly mayReturn: boolean;
 }
 
-/** What can still be done with a recorded sale: collect, take back, change. */
+/** The work that a recorded sale still allows: collect money, take goods back, exchange them. */
 export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootProps) {
   const confirm = use(ConfirmationContext);
   const { isBusy } = useStore(desk.store);
@@ -135,7 +135,7 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
   );
 }
 
-/** What was just done must not be done again by the same key. */
+/** After a booking the key asks for new input first, so that pressing it again doesn't book the same twice. */
 const NEXT: Readonly<Record<AfterSale, Parameters<typeof Total>[0]>> = {
   collect: { label: '下一笔', action: '先填金额' },
   return: { label: '下一笔', action: '先填数量' },
@@ -176,7 +176,7 @@ function cornerOf(sale: OriginalSale, work: AfterSale, isAwaiting: boolean): Par
   };
 }
 
-/** Who gets money now, and from where it comes: what has gone to an account must not be paid out as well. */
+/** Names who gets money now, and how. Money that went to the customer's account must not be paid out as well. */
 function labelOf(cash: number, refundMethod: string | undefined): string {
   if (cash === 0) return '平账';
   return (cash > 0 ? '需补差' : '应退款') + methodText(cash, refundMethod);

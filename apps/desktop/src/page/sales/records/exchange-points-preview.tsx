@@ -3,13 +3,13 @@ import { Notice, quantityText } from '../../controls/index.ts';
 
 export interface ExchangePointsPreviewProps {
   readonly plan: ExchangePointsPlan | undefined;
-  /** The shop shows points at all. */
+  /** Whether the shop uses points at all. */
   readonly isVisible: boolean;
 }
 
 const SIGNED = { signed: true };
 
-/** What an exchange does to the customer's points. */
+/** Shows how an exchange changes the customer's points. */
 export function ExchangePointsPreview({ plan, isVisible }: ExchangePointsPreviewProps) {
   if (!plan || !isVisible) return null;
   const { pointsRefunded, pointsClawedBack, pointsEarned } = plan;

@@ -35,7 +35,7 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
   const { query, items, isRead, isBusy } = useStore(list.store);
   const [keyword, setKeyword] = useState(query.keyword);
   const nothing = isRead ? emptyTitleOf('销售退换货单', query) : '';
-  // Until then nobody lists exchanges.
+  // Exchanges aren't listed before the trading mode is known.
   const isUnconfirmed = useStore(desk.till, (till) => till.confirmedRetailMode === undefined);
 
   useEffect(() => {

@@ -29,7 +29,7 @@ export class ExchangeRecords {
     this.onVoided = onVoided;
   }
 
-  /** Nobody has looked at them yet: then they are read when somebody does. */
+  /** Reads the list again only if somebody has opened it. Otherwise it is read on opening. */
   readonly refresh = async (): Promise<void> => {
     if (this.list.store.get().isRead) await this.list.refresh();
   };

@@ -73,7 +73,7 @@ export function OriginalSalePanel(props: OriginalSalePanelProps) {
   );
 }
 
-/** The row shows only what the sale got of the money. */
+/** Tells the whole receipt, because the row shows only the part that the sale got of it. */
 function voidEffectOf({ receiptAmount, allocatedToOrderAmount, paymentMethod }: VoidLinkedReceipt): string {
   const [whole, part] = [receiptAmount, allocatedToOrderAmount].map(amountText);
   const more = whole === part ? '' : `整笔收款 ${whole} 元都会作废，不只是抵这张销售单的 ${part} 元。`;

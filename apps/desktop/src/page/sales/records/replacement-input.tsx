@@ -64,7 +64,7 @@ export function ReplacementInput({ value, onChange }: ReplacementInputProps) {
   );
 }
 
-/** The product of this code, or the only one that fits. */
+/** The product with this code, or the only one that fits. */
 function findMeant(products: readonly PickerProduct[], keyword: string): PickerProduct | undefined {
   return findNamed(products, keyword) ?? (products.length === 1 ? products[0] : undefined);
 }

@@ -23,9 +23,9 @@ export interface SalesHistoryTabProps {
   readonly copies: SaleCopies;
   readonly rights: SalesRights;
   readonly search: RefObject<HTMLInputElement | null>;
-  /** Copies sales elsewhere than into this workspace's checkout. */
+  /** Copies a sale into another workspace's checkout. */
   readonly onCopySale?: ((billNo: string, reopen: boolean) => void) | undefined;
-  /** Leads to the checkout: it shows that it waits for the copy, and what is scanned meanwhile goes there. */
+  /** Leads to the checkout, which shows that the copy is on its way and takes what is scanned meanwhile. */
   readonly onCopy: () => void;
 }
 

@@ -30,7 +30,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
   const owed = isRefund ? 0 : safeSubtract(netAmount, paidAmount);
   const credited = isRefund ? safeSubtract(paidAmount, netAmount) : 0;
   const sum = outTotal > 0 ? `换出 ${amountText(outTotal)} − 退回 ${amountText(returnTotal)}` : '';
-  // Nobody hands out the whole sum when a part of it goes to the customer's account.
+  // Names the money to hand out when a part of the refund goes to the customer's account.
   const note = credited > 0 ? `实退 ${amountText(Math.abs(paidAmount))}，记账 ${amountText(credited)}` : sum;
 
   return (

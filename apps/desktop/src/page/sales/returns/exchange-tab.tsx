@@ -78,7 +78,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
   const bill = useRef<HTMLElement>(null);
   const goOn = useCallback(() => search.current?.focus(), [search]);
 
-  // The bill is recorded: the next key is a scan for the next one.
+  // After a booking the focus goes to the search, because the next key is a scan for the next bill.
   const wasSubmitting = useRef(false);
   useEffect(() => {
     if (wasSubmitting.current && !isSubmitting && exchange.isEmpty) goOn();
@@ -199,7 +199,7 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
   const { confirmedRetailMode } = useStore(desk.till);
   const givenUp = describeGivenUp(useStore(exchange.store));
   const { customer, isEmpty } = exchange;
-  // Debts rest in retail mode, but they decide what may come back.
+  // In retail mode debts aren't used, but they still decide how much money may go back.
   const isShown = !confirmedRetailMode || (customer?.balance ?? 0) > 0;
   const balance = customer && isShown ? customerBalanceText(customer) : '';
   return (
@@ -284,7 +284,7 @@ function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 
   );
 }
 
-/** What changes hands now. */
+/** The money that changes hands now. */
 function moneyText({ paidAmount, paymentMethod }: BookedExchange): string {
   if (paidAmount === 0) return '，不用收退款';
   const amount = yuanText(Math.abs(paidAmount));

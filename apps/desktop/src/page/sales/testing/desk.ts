@@ -46,7 +46,7 @@ export function openDesk(
   };
 }
 
-/** The till lists what it doesn't know the outcome of. */
+/** Lists the trades whose outcome the till doesn't know. */
 function listPending(answers: Answers, till: Till): Answers {
   const pending = new Map<string, PendingRetailCheckout>();
   const noting =
@@ -73,7 +73,7 @@ function listPending(answers: Answers, till: Till): Answers {
   };
 }
 
-/** Lets everything that answers at once come through. */
+/** Waits until all immediate answers have been taken in. */
 export function settled(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve));
 }

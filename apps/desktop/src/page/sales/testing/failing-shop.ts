@@ -7,7 +7,7 @@ import type { Answers } from '../../testing/scene.ts';
 import { PREFILL } from './documents.ts';
 import { ORIGINAL, PREORDER } from './records.ts';
 
-/** What becomes of what is asked of the server. */
+/** The outcome of a request to the server. */
 export type Fate = 'done' | 'refused' | 'lost' | 'done, but lost' | 'done, but late';
 
 interface Preorder extends PreorderInput {
@@ -17,7 +17,7 @@ interface Preorder extends PreorderInput {
 
 type Sold = Pick<SaleInput, 'items' | 'cash' | 'replacesBillNo'>;
 
-/** The day begins with it. */
+/** The number of the sale that the day begins with. */
 export const SOLD_BEFORE = 'SO-1';
 const LATE_MS = 7000;
 const NOT_FOUND = '预订单不存在或已取消';
@@ -52,7 +52,7 @@ export class FailingShop {
     return returned.reduce((left, { quantity }) => left - quantity, sold);
   }
 
-  /** What is done already is answered as the first time. */
+  /** Answers with the current fate. A request that was done already gets its first answer again. */
   private async answer<Done>(work: () => Done, isDone = false, lost = CUT_OFF): Promise<Done> {
     const { fate } = this;
     await Promise.resolve();

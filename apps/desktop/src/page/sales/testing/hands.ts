@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { findProduct } from '../../bills/testing/goods.ts';
 import { sendKeys } from '../../testing/send-keys.ts';
 
-/** What a cashier does and sees at the counter. */
+/** The hands and eyes of a cashier at the counter. */
 export const focused = (page: Page) =>
   page.evaluate(() => document.activeElement?.ariaLabel ?? document.activeElement?.textContent);
 export const field = (page: Page, name: string) => page.getByRole('textbox', { name, exact: true });
@@ -11,7 +11,7 @@ export const openLine = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true, expanded: false }).click();
 export const corner = (page: Page) => page.locator('[data-corner]');
 
-/** Its next step has been there long enough to be meant. */
+/** Waits until the corner's next step has been there long enough to be meant. */
 export const cornerReady = (page: Page, step: string) =>
   page.locator('[data-corner]:not([data-state])', { hasText: step }).waitFor();
 
@@ -28,7 +28,7 @@ export const submitAtOnce = (page: Page, step: string) =>
     look();
   }, step);
 
-/** A person's pace, as against a scanner's. */
+/** The time for which a person holds a key, which is longer than a scanner's. */
 const KEY_HELD_MS = 60;
 
 export async function press(page: Page, keys: string): Promise<void> {

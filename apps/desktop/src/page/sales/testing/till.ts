@@ -23,7 +23,7 @@ export const CUSTOMERS: readonly AdminPartnerItem[] = [
   customer('mei', '义乌恒泰服饰 周美琴', 0, '13905791122'),
 ];
 
-/** What the counter begins with. */
+/** The lists that the counter begins with. */
 export const LISTS: CounterLists = {
   products: [],
   customers: [],
