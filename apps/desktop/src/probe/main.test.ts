@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { gunzipSync } from 'node:zlib';
+import { MOBILE_DB_SCHEMA_VERSION as CURRENT } from '@marwinto/shared/tenant';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 
 const program = join(import.meta.dirname, 'main.ts');
@@ -30,21 +31,21 @@ it('finds the changed product of the old database in the migrated one', () => {
   const report = readFileSync(join(folder, 'result.json'), 'utf8');
   expect(old.stdout).toBe(`${report}\n`);
 
-  const migrated = probe('27');
+  const migrated = probe(String(CURRENT));
   expect(migrated).toMatchObject({ status: 0, stderr: '' });
-  expect(JSON.parse(migrated.stdout)).toEqual({ ...JSON.parse(report), version: 27 });
+  expect(JSON.parse(migrated.stdout)).toEqual({ ...JSON.parse(report), version: CURRENT });
   expect(readFileSync(join(folder, 'result.json'), 'utf8')).toBe(report);
 });
 
 it('sets up a new database where there is no old one', () => {
-  expect(probe('27')).toEqual({ status: 0, stdout: '{"version":27}\n', stderr: '' });
+  expect(probe(String(CURRENT))).toEqual({ status: 0, stdout: `{"version":${CURRENT}}\n`, stderr: '' });
   expect(existsSync(join(folder, 'result.json'))).toBe(false);
 });
 
 it.each([
   [23, '23', 'Historical fixture requires an empty profile'],
-  [22, '27', 'Unsupported probe database version'],
-  [28, '27', 'Unsupported probe database version'],
+  [22, String(CURRENT), 'Unsupported probe database version'],
+  [CURRENT + 1, String(CURRENT), 'Unsupported probe database version'],
 ])('leaves a database of version %i alone when it is asked for %s', (version, wanted, message) => {
   const file = join(folder, 'business-migration-probe.db');
   const database = new DatabaseSync(file);

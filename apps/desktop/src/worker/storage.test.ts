@@ -15,10 +15,13 @@ import { MOBILE_MODEL_CLASSES, migrations } from '@marwinto/client-core/database
 import { addSyncNotices, readUnseenSyncNotices } from '@marwinto/client-core/sync';
 import { executeCommandAttempt } from '@marwinto/client-core/trading';
 import { Database, quickCheck, readFileVersion, Storage } from '@marwinto/object-store';
+import { MOBILE_DB_SCHEMA_VERSION } from '@marwinto/shared/tenant';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { PREVIOUS_GENERATION_FILE } from './messages.ts';
 import { MigrationError, mapLocalSchemaVersionToProtocol, openCatalogAdapterWithMeta } from './storage.ts';
 
+/** The desktop's file has one step of its own. */
+const CURRENT = MOBILE_DB_SCHEMA_VERSION + 1;
 const OLD_SCHEMA = gunzipSync(
   readFileSync(join(import.meta.dirname, '../probe/schema-23.sql.gz')),
 ).toString();
@@ -68,7 +71,7 @@ describe('opening the catalog', () => {
     expect(migratedFromVersion).toBeUndefined();
     expect(indexNames(adapter)).toContain('idx_desktop_cashier_receipts');
     adapter.close();
-    expect(readFileVersion('catalog.db')).toBe(28);
+    expect(readFileVersion('catalog.db')).toBe(CURRENT);
 
     const again = await openCatalogAdapterWithMeta();
     again.adapter.close();
@@ -135,7 +138,7 @@ describe('opening the catalog', () => {
     database.close();
     const { adapter } = await openCatalogAdapterWithMeta();
     adapter.close();
-    expect(readFileVersion('catalog.db')).toBe(28);
+    expect(readFileVersion('catalog.db')).toBe(CURRENT);
   });
 
   it('copies an older file before it migrates it', async () => {
@@ -145,12 +148,12 @@ describe('opening the catalog', () => {
     expect(indexNames(adapter)).toContain('idx_desktop_cashier_receipts');
     expect(adapter.first('select code, _status from products')).toEqual({ code: 'A001', _status: 'updated' });
     adapter.close();
-    expect([readFileVersion('catalog.db'), readFileVersion('catalog.db.v24.bak')]).toEqual([28, 24]);
+    expect([readFileVersion('catalog.db'), readFileVersion('catalog.db.v24.bak')]).toEqual([CURRENT, 24]);
     expect(quickCheck('catalog.db.v24.bak')).toBe('ok');
     expect(existsSync('catalog.db.v24.bak.tmp')).toBe(false);
   });
 
-  it.each([0, 23, 29])('refuses version %i and leaves the file alone', async (version) => {
+  it.each([0, 23, CURRENT + 1])('refuses version %i and leaves the file alone', async (version) => {
     const database = new DatabaseSync('catalog.db');
     database.exec(`create table kept (id); pragma user_version = ${version}`);
     database.close();
@@ -171,7 +174,7 @@ describe('opening the catalog', () => {
       message: '目录数据库迁移失败，原库及待传单已保留。请关闭占用数据库的程序，然后重试。',
       migrationDiagnostic: {
         fromVersion: 24,
-        toVersion: 28,
+        toVersion: CURRENT,
         stage: 'migrate',
         reason: 'DATABASE_LOCKED',
         backupVerified: true,

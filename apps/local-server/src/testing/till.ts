@@ -7,9 +7,9 @@ import type {
   SyncPushResponse,
   SyncRecord,
 } from '@marwinto/shared/sync';
+import { MOBILE_DB_SCHEMA_VERSION } from '@marwinto/shared/tenant';
 import type { LocalServer, LoginCode } from '../index.ts';
 
-const SCHEMA_VERSION = 27;
 const CLIENT_HEADERS = {
   'content-type': 'application/json',
   'x-app-version': '1.0.0',
@@ -100,11 +100,11 @@ export class Till {
   }
 
   push(changes: SyncChangeSet): Promise<SyncPushResponse> {
-    return this.sync.push({ changes: changes as never, schemaVersion: SCHEMA_VERSION });
+    return this.sync.push({ changes: changes as never, schemaVersion: MOBILE_DB_SCHEMA_VERSION });
   }
 
   pullPage(request: Partial<SyncPullRequest> = {}): Promise<SyncPullResponse> {
-    return this.sync.pull({ lastPulledAt: 0, schemaVersion: SCHEMA_VERSION, ...request });
+    return this.sync.pull({ lastPulledAt: 0, schemaVersion: MOBILE_DB_SCHEMA_VERSION, ...request });
   }
 
   /** All pages of a pull: the rows by table, the ids that are gone, and where the next pull begins. */

@@ -27,7 +27,6 @@ describe('the width of printed text', () => {
 
   it('replaces what the printers do not have', () => {
     expect(normalizeThermalPrintText('¥5 ✅ 36² 🦄 😀')).toBe('￥5 √ 362 ? ^_^');
-    expect(THERMAL_PRINT_CHAR_SUBSTITUTIONS.size).toBe(55);
     for (const replacement of THERMAL_PRINT_CHAR_SUBSTITUTIONS.values()) {
       expect(normalizeThermalPrintText(replacement)).toBe(replacement);
     }

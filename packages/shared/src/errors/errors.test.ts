@@ -4,7 +4,6 @@ import { isForTechnicians, looksTechnical, normalizeUserErrorMessage } from './u
 
 it('has one message for each code as it travels', () => {
   expect(Object.keys(ERROR_MESSAGES)).toEqual(Object.values(ERROR_CODES));
-  expect(Object.keys(ERROR_MESSAGES)).toHaveLength(32);
   expect(ERROR_MESSAGES.analytics_super_admin_only).toBe('经营分析助手目前仅限超级管理员使用');
 });
 

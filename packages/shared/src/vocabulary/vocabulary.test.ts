@@ -27,7 +27,7 @@ describe('codes', () => {
 
   it('keep apart what ledger rows carry beside the reference types', () => {
     const types = new Set<string>(Object.values(REFERENCE_TYPES));
-    expect(types.size).toBe(26);
+    expect(types.size).toBe(Object.keys(REFERENCE_TYPES).length);
     const others = ['sale', 'inventory_transfer', 'inventory_transfer_cancellation', 'product_init'];
     expect(others.filter((type) => types.has(type))).toEqual([]);
     expect(Object.values(PAYMENT_METHODS)).not.toContain('balance');

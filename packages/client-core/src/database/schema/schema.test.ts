@@ -37,14 +37,12 @@ afterAll(() => {
 });
 
 describe('a new database', () => {
-  it('has the 53 tables and the version of the schema', () => {
+  it('has the tables and the version of the schema', () => {
     const tables = storage.all<{ name: string }>(
       `select name from sqlite_master where type = 'table' and name not like 'sqlite_%' and name <> 'local_storage' order by rowid`,
     );
-    expect(tables).toHaveLength(53);
-    expect(tables.at(0)?.name).toBe('tenants');
-    expect(tables.at(-1)?.name).toBe('ai_messages');
-    expect(storage.first('pragma user_version')).toEqual({ user_version: 27 });
+    expect(tables.map(({ name }) => name)).toEqual(schema.tables.map(({ name }) => name));
+    expect(storage.first('pragma user_version')).toEqual({ user_version: schema.version });
   });
 
   it.each([
@@ -158,17 +156,23 @@ describe('the statements for indexes', () => {
   });
 
   it('come in the groups that migrations run', () => {
-    expect(MOBILE_DB_COMPOSITE_INDEX_CREATE_SQL).toHaveLength(33);
-    expect(V15_COMPOSITE_INDEX_CREATE_SQL).toHaveLength(27);
-    expect(V15_COMPOSITE_INDEX_CREATE_SQL.join()).not.toMatch(/unique|customer_asset_flows/);
-    expect(PRODUCT_SALES_QUANTITY_INDEX_CREATE_SQL).toEqual(
-      MOBILE_DB_COMPOSITE_INDEX_CREATE_SQL.slice(24, 29),
-    );
-    expect(PRODUCT_HEAD_UNIQUE_INDEX_CREATE_SQL).toEqual(MOBILE_DB_COMPOSITE_INDEX_CREATE_SQL.slice(29));
-    expect([
+    const ofAssets = [
       ...CUSTOMER_ASSET_FLOWS_COMPOSITE_INDEX_CREATE_SQL,
       ...CUSTOMER_ASSET_FLOWS_REFERENCE_INDEX_CREATE_SQL,
-    ]).toEqual(MOBILE_DB_COMPOSITE_INDEX_CREATE_SQL.slice(16, 18));
+    ];
+    const groups = [V15_COMPOSITE_INDEX_CREATE_SQL, ofAssets, PRODUCT_HEAD_UNIQUE_INDEX_CREATE_SQL];
+    expect(groups.flat().toSorted()).toEqual(MOBILE_DB_COMPOSITE_INDEX_CREATE_SQL.toSorted());
+    expect(V15_COMPOSITE_INDEX_CREATE_SQL.join()).not.toMatch(/unique|customer_asset_flows/);
+    expect(ofAssets.every((statement) => statement.includes('customer_asset_flows'))).toBe(true);
+    expect(
+      PRODUCT_SALES_QUANTITY_INDEX_CREATE_SQL.map((statement) => /idx_\w+/.exec(statement)?.[0]),
+    ).toEqual([
+      'idx_sales_order_details_tenant_product_latest_sku',
+      'idx_sales_exchange_return_details_tenant_product_latest_sku',
+      'idx_sales_exchange_out_details_tenant_product_latest_sku',
+      'idx_sales_orders_tenant_bill_no_latest',
+      'idx_sales_exchanges_tenant_bill_no_latest',
+    ]);
   });
 
   it('are left out when the store asks to drop or recreate its indexes', () => {

@@ -42,7 +42,8 @@ it('leaves the old file usable when a step fails', () => {
   const row = fillRow(old, 'products');
   old.close();
 
-  const failing: Migration = { toVersion: 27, actions: [sql('update products set no_such_column = 1')] };
+  const mistake = sql('update products set no_such_column = 1');
+  const failing: Migration = { toVersion: schema.version, actions: [mistake] };
   expect(() => new Storage({ file, schema, migrations: [...migrations, failing] })).toThrow('no_such_column');
   expect(readFileVersion(file)).toBe(23);
 
