@@ -2,8 +2,7 @@ import { centsToYuan, safeAdd, safeSubtract, toCents } from '../money/amount.ts'
 import { normalizeZero } from '../money/decimal.ts';
 import type { RetailPointsRules } from '../tenant/retail-settings.ts';
 import { floorMulDiv, wholeUnits } from './arithmetic.ts';
-import { NEGATIVE_CUSTOMER_ASSET_FLOW_TYPES } from './customer-asset-types.ts';
-import type { CustomerAssetFlowLike } from './customer-assets.ts';
+import { type CustomerAssetFlowType, NEGATIVE_CUSTOMER_ASSET_FLOW_TYPES } from './customer-asset-types.ts';
 
 export interface SalePointsPlan {
   readonly pointsUsed: number;
@@ -20,8 +19,9 @@ export interface RedeemablePoints {
 }
 
 /** A points flow that a document must write; the writer adds the customer, the document and the times. */
-export interface ExpectedPointsFlow extends Pick<CustomerAssetFlowLike, 'assetType' | 'flowType'> {
+export interface ExpectedPointsFlow<FlowType extends CustomerAssetFlowType = CustomerAssetFlowType> {
   readonly assetType: 'points';
+  readonly flowType: FlowType;
   readonly delta: number;
   readonly referenceType: string;
 }
@@ -149,11 +149,11 @@ export function buildExpectedSalePointsFlows(input: {
 }
 
 /** None when no points move. */
-export function expectedPointsFlow(
-  flowType: 'redeem' | 'grant' | 'refund' | 'clawback',
+export function expectedPointsFlow<FlowType extends Exclude<CustomerAssetFlowType, 'adjust'>>(
+  flowType: FlowType,
   points: number | null | undefined,
   referenceType: string,
-): ExpectedPointsFlow[] {
+): ExpectedPointsFlow<FlowType>[] {
   const magnitude = wholeUnits(points);
   if (magnitude <= 0) return [];
   const spends = NEGATIVE_CUSTOMER_ASSET_FLOW_TYPES.some((type) => type === flowType);

@@ -138,7 +138,7 @@ export function buildExpectedExchangePointsFlows(input: {
   readonly pointsRefunded?: Points;
   readonly pointsClawedBack?: Points;
   readonly pointsEarned?: Points;
-}): ExpectedPointsFlow[] {
+}): ExpectedPointsFlow<'refund' | 'clawback' | 'grant'>[] {
   return [
     ...expectedPointsFlow('refund', input.pointsRefunded, 'sales_exchange_in'),
     ...expectedPointsFlow('clawback', input.pointsClawedBack, 'sales_exchange_in'),

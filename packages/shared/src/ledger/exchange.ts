@@ -225,11 +225,11 @@ export function exchangeStoredValueFlows(event: LedgerEvent, netAmount: number):
   ];
 }
 
-const POINTS_PURPOSES: Readonly<Record<string, string>> = {
+const POINTS_PURPOSES = {
   refund: '积分退回',
   clawback: '积分扣回',
   grant: '消费获赠积分',
-};
+} as const;
 
 function pointsFlows(input: ExchangeLedgerInput): LedgerAssetFlowRow[] {
   const { hasOriginalOrder, pointsEarned } = input;

@@ -1,7 +1,7 @@
 import { normalizeReceiptSourceBillNo } from '../documents/bill-number.ts';
 import { resolveCustomerAssetWriteRule } from '../finance/customer-asset-types.ts';
 import type { SyncChangeSet, SyncRecord } from '../sync/payload.ts';
-import { REFERENCE_TYPES } from '../vocabulary/codes.ts';
+import { REFERENCE_TYPES, type ReferenceType } from '../vocabulary/codes.ts';
 import { readText } from './decision.ts';
 import { isManualReceipt } from './ledger-writes.ts';
 
@@ -18,7 +18,9 @@ export type RetailEffectCause =
 const cause = (family: RetailEffectFamily, event: RetailEffectEvent) => ({ family, event }) as const;
 
 /** The document event that causes ledger rows of each reference type. */
-export const RETAIL_EFFECT_CAUSE: Readonly<Record<string, RetailEffectCause>> = {
+export const RETAIL_EFFECT_CAUSE: Readonly<
+  Record<ReferenceType, RetailEffectCause> & Record<string, RetailEffectCause>
+> = {
   sales: cause('sale', 'created'),
   sale: cause('sale', 'created'),
   sales_cancellation: cause('sale', 'cancelled'),

@@ -4,15 +4,16 @@ import { Check, Field, Fields, PanelBody, PanelHeader, Toolbar } from '../contro
 import { useStore } from '../state/index.ts';
 import { SectionForm, useSettingsNote } from './section-form.tsx';
 import type { Settings } from './settings.ts';
+import type { SettingsValues } from './settings-values.ts';
 
 const LONGEST_FOOTER = 500;
 
-const PRINTED = {
+const PRINTED: Readonly<Record<Exclude<keyof SettingsValues['tenantPrint'], 'footerContact'>, string>> = {
   showProductBarcode: '商品条码',
   showCumulativeDebt: '累计欠款',
   showRepurchaseMark: '补货标记',
   showCustomerPhone: '客户电话',
-} as const;
+};
 
 interface PartProps {
   readonly settings: Settings;

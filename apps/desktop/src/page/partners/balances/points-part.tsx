@@ -1,5 +1,6 @@
 import type { PointsFlow } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
+import type { CustomerAssetFlowType } from '@marwinto/shared/finance';
 import { useEffect, useLayoutEffect } from 'react';
 import { Button, Field, Fields, FormPart, Notice, quantityText, Sheet } from '../../controls/index.ts';
 import { type Till, useOnce, useStore } from '../../state/index.ts';
@@ -82,7 +83,7 @@ const FLOW_NAMES: Readonly<Record<string, string>> = {
   refund: '返还抵扣',
   clawback: '扣回赠送',
   adjust: '人工调整',
-};
+} satisfies Record<CustomerAssetFlowType, string>;
 
 function FlowRow({ flow }: { readonly flow: PointsFlow }) {
   const { flowType, referenceNo, remark, occurredAt, points } = flow;

@@ -3,21 +3,22 @@ import { unformatPhoneNumber } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { readOpeningAmount } from '../balances/opening-amount.ts';
 
-/** The fields of the form for a partner. */
-export interface PartnerFields {
-  readonly name: string;
-  readonly phone: string;
-  readonly address: string;
-  readonly remark: string;
-  /** The opening balance of a new partner. */
-  readonly openingAmount: string;
-}
+type StoredField = Exclude<keyof PartnerSaveInput, 'partnerType' | 'id' | 'openingAmount'>;
+
+/** What is written about a partner, as the fields hold it. Only a new one has an opening amount. */
+export type PartnerFields = Readonly<Record<StoredField | 'openingAmount', string>>;
 
 /** The fields that were typed into. All others show the partner's present data. */
 export type PartnerEdits = Partial<PartnerFields>;
 
-const CONTACTS = ['phone', 'address', 'remark'] as const;
-const STORED = ['name', ...CONTACTS] as const;
+const LABELS: Readonly<Record<StoredField, string>> = {
+  name: '名称',
+  phone: '电话',
+  address: '地址',
+  remark: '备注',
+};
+const STORED = Object.keys(LABELS) as StoredField[];
+const CONTACTS = STORED.filter((name) => name !== 'name');
 
 export function fieldsOf(partner: AdminPartnerItem | undefined, edits: PartnerEdits = {}): PartnerFields {
   const { name = '', phone, address, remark } = partner ?? {};
@@ -30,14 +31,12 @@ export function isChanged(partner: AdminPartnerItem | undefined, edits: PartnerE
   return Object.entries(edits).some(([name, text]) => text !== known[name as keyof PartnerFields]);
 }
 
-const LABELS = { name: '名称', phone: '电话', address: '地址', remark: '备注' } as const;
-
 /** Names the fields that a colleague has just changed while something else was typed into them here. */
 export function disputesOf(before: AdminPartnerItem, now: AdminPartnerItem, edits: PartnerEdits): string[] {
   const [old, current] = [fieldsOf(before), fieldsOf(now)];
-  return (Object.keys(LABELS) as (keyof typeof LABELS)[])
-    .filter((name) => old[name] !== current[name] && (edits[name] ?? current[name]) !== current[name])
-    .map((name) => `${LABELS[name]} ${old[name] || '未填'} → ${current[name] || '未填'}`);
+  return STORED.filter(
+    (name) => old[name] !== current[name] && (edits[name] ?? current[name]) !== current[name],
+  ).map((name) => `${LABELS[name]} ${old[name] || '未填'} → ${current[name] || '未填'}`);
 }
 
 /** Sends only the changed fields, because a colleague may have corrected the others. */
@@ -60,7 +59,7 @@ export function creationOf(partnerType: PartnerType, edits: PartnerEdits): NewPa
   return { partnerType, name: name.trim(), openingAmount, ...Object.fromEntries(given) };
 }
 
-function givenAs(name: (typeof STORED)[number], text = ''): string | null {
+function givenAs(name: StoredField, text = ''): string | null {
   const given = name === 'phone' ? unformatPhoneNumber(text) : text.trim();
   return name === 'name' ? given : given || null;
 }
