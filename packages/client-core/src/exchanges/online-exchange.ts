@@ -1,6 +1,10 @@
 import { formatDate, toDate } from '@marwinto/shared/calendar';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import { SALES_SETTLEMENT_METHODS, V2_SALES_PAYMENT_METHODS } from '@marwinto/shared/retail';
+import {
+  RETAIL_METHOD_NAMES,
+  SALES_SETTLEMENT_METHODS,
+  V2_SALES_PAYMENT_METHODS,
+} from '@marwinto/shared/retail';
 import type { V2EndpointInput, V2EndpointOutput } from '@marwinto/shared/server-api';
 import { isOneOf } from '@marwinto/shared/text';
 import { type OfflineWritePermit, type SalesExchange, ValidationError } from '../database/index.ts';
@@ -90,8 +94,8 @@ function buildExchangeCommandInput(
   const methods = isRefundOfSale ? SALES_SETTLEMENT_METHODS : V2_SALES_PAYMENT_METHODS;
   if (!isOneOf(methods, paymentMethod)) {
     throw new ValidationError(
-      '零售与V2退换货仅支持现金、微信、支付宝或储值',
-      '这笔退换货仅支持现金、微信、支付宝或储值',
+      `零售与V2退换货仅支持${RETAIL_METHOD_NAMES}`,
+      `这笔退换货仅支持${RETAIL_METHOD_NAMES}`,
     );
   }
   return {

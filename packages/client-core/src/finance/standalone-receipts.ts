@@ -1,7 +1,11 @@
 import { formatDate, toDate } from '@marwinto/shared/calendar';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
-import { isRetailTopUpPaymentMethod, STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
+import {
+  isRetailTopUpPaymentMethod,
+  STORED_VALUE_TOP_UP,
+  TOP_UP_NEEDS_TENDER,
+} from '@marwinto/shared/retail';
 import type { V2EndpointOutput } from '@marwinto/shared/server-api';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { REFERENCE_TYPES } from '@marwinto/shared/vocabulary';
@@ -76,9 +80,7 @@ async function topUp(money: MoneyAccess, params: ReceiptParams): Promise<Accepte
   const onlineTrade = requireOnlineTrade(money);
   const customer = assertCustomer(money, params);
   const paymentMethod = params.paymentMethod || DEFAULT_PAYMENT_METHOD;
-  if (!isRetailTopUpPaymentMethod(paymentMethod)) {
-    throw new ValidationError('充值需要现金、微信或支付宝收款');
-  }
+  if (!isRetailTopUpPaymentMethod(paymentMethod)) throw new ValidationError(TOP_UP_NEEDS_TENDER);
   if (isDefaultCustomerByRecord(customer)) throw new ValidationError('储值仅限具名客户');
 
   const command = {

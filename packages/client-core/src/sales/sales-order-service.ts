@@ -2,6 +2,7 @@ import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import { calculateEarnedPoints } from '@marwinto/shared/finance';
 import { lineAmount, safeAdd, safeSubtract } from '@marwinto/shared/money';
 import { resolveActivePrice } from '@marwinto/shared/pricing';
+import { RETAIL_TENDER_NAMES } from '@marwinto/shared/retail';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
 import { assertSalesOrderForPersistence } from '@marwinto/shared/validation';
 import type { StockWriteCostPolicyService } from '../cost/index.ts';
@@ -46,7 +47,7 @@ import { type TradeCancelParams, TradeService, type TradeServiceDependencies } f
 
 /** The general message allows sales, so this one says how to sell without stored value and points. */
 const OFFLINE_ASSETS_MESSAGE = `${OFFLINE_WRITE_DENIED_MESSAGE}
-会员的储值和积分须联网记账；急需成交可改选散户，用现金、微信或支付宝收款。`;
+会员的储值和积分须联网记账；急需成交可改选散户，用${RETAIL_TENDER_NAMES}收款。`;
 
 export interface SalesOrderServiceDependencies extends TradeServiceDependencies {
   readonly skuMaterializer: Pick<SkuMaterializer, 'ensureSkuEntities'>;

@@ -1,3 +1,4 @@
+import { RETAIL_METHOD_NAMES } from '@marwinto/shared/retail';
 import { createMatrixSkuState } from '@marwinto/shared/sku';
 import { describe, expect, it } from 'vitest';
 import { buildPreorderV2CheckoutInput, mapOrderItemToV2Input, type SaleTradeParams } from './trade-input.ts';
@@ -52,8 +53,8 @@ describe('a sale for the server', () => {
   it('is paid as the server can book it', () => {
     expect(() => build({ paymentMethod: 'other' })).toThrow(
       expect.objectContaining({
-        message: '零售与V2开单仅支持现金、微信、支付宝或储值',
-        userMessage: '这笔开单仅支持现金、微信、支付宝或储值',
+        message: `零售与V2开单仅支持${RETAIL_METHOD_NAMES}`,
+        userMessage: `这笔开单仅支持${RETAIL_METHOD_NAMES}`,
       }),
     );
   });

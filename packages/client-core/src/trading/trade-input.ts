@@ -1,6 +1,6 @@
 import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { buildPackDetailFieldsForProduct } from '@marwinto/shared/pricing';
-import { isV2SalesPaymentMethod } from '@marwinto/shared/retail';
+import { isV2SalesPaymentMethod, RETAIL_METHOD_NAMES } from '@marwinto/shared/retail';
 import type { TradeLine, V2EndpointInput } from '@marwinto/shared/server-api';
 import { isMatrixSkuState, type SkuState } from '@marwinto/shared/sku';
 import type { LinePackFields, ProductMeasureFields } from '@marwinto/shared/units';
@@ -63,8 +63,8 @@ export function buildSaleCommandInput(params: SaleTradeParams): V2EndpointInput<
   const paymentMethod = params.paymentMethod || DEFAULT_PAYMENT_METHOD;
   if (!isV2SalesPaymentMethod(paymentMethod)) {
     throw new ValidationError(
-      '零售与V2开单仅支持现金、微信、支付宝或储值',
-      '这笔开单仅支持现金、微信、支付宝或储值',
+      `零售与V2开单仅支持${RETAIL_METHOD_NAMES}`,
+      `这笔开单仅支持${RETAIL_METHOD_NAMES}`,
     );
   }
   return {

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { fitsDecimalBounds } from '../money/decimal-bounds.ts';
 import { isWritableUnitPrice } from '../pricing/unit-price.ts';
+import { RETAIL_TOP_UP_PAYMENT_METHODS } from '../retail/settlement.ts';
 
 /** The tool that the model calls when it has understood a sale. */
 export const RESOLVE_SALES_ITEMS_TOOL_NAME = 'resolveSalesItems';
@@ -55,7 +56,7 @@ const commonFields = {
   matchLimit: quantity.refine(Number.isInteger).nullish(),
   settlement: z
     .looseObject({
-      paymentMethod: z.enum(['cash', 'wechat', 'alipay']).nullish(),
+      paymentMethod: z.enum(RETAIL_TOP_UP_PAYMENT_METHODS).nullish(),
       remark: optionalText,
       discount: moneyAmount.nullish(),
       paidAmount: moneyAmount.nullish(),

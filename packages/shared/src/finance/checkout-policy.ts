@@ -1,5 +1,5 @@
 import { toCents } from '../money/amount.ts';
-import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import { type SalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
 import { toFiniteNumber } from './arithmetic.ts';
 import {
   allowedMethod,
@@ -19,7 +19,7 @@ export interface SubmitGuardNotice {
 }
 
 export interface SubmittedSettlement {
-  readonly paymentMethod: string;
+  readonly paymentMethod: SalesSettlementMethod;
   readonly paidAmount: number;
 }
 
@@ -29,7 +29,7 @@ export interface SalesCheckoutPolicyInput {
   readonly actualAmount: number;
   readonly storedValueBalance?: number | null | undefined;
   readonly hasPendingSale: boolean;
-  readonly paymentMethod: string;
+  readonly paymentMethod: SalesSettlementMethod;
 }
 
 export interface SalesCheckoutPolicy {
@@ -40,7 +40,7 @@ export interface SalesCheckoutPolicy {
   readonly confirmDisabled: boolean;
   readonly shouldResetBalanceMethod: boolean;
   readonly resolvedActualAmount: number;
-  readonly allowedPaymentMethods: readonly string[];
+  readonly allowedPaymentMethods: readonly SalesSettlementMethod[];
   readonly shouldResetPaymentMethod: boolean;
 }
 
@@ -76,9 +76,9 @@ export function resolveSalesCheckoutPolicy(input: SalesCheckoutPolicyInput): Sal
 
 export function resolveSalesCheckoutSubmitSettlement(input: {
   readonly policy: SalesCheckoutPolicy;
-  readonly paymentMethod: string;
+  readonly paymentMethod: SalesSettlementMethod;
   readonly paidAmount: number;
-  readonly fallbackPaymentMethod?: string | undefined;
+  readonly fallbackPaymentMethod?: SalesSettlementMethod | undefined;
 }): SubmittedSettlement {
   const { policy } = input;
   return {

@@ -1,7 +1,9 @@
 import { describe, expect, it } from 'vitest';
+import { RETAIL_TOP_UP_PAYMENT_METHODS } from '../retail/settlement.ts';
 import {
   resolveSalesCheckoutPolicy,
   resolveSalesCheckoutSubmitSettlement,
+  SALES_CHECKOUT_WHOLESALE_PAYMENT_METHODS,
   type SalesCheckoutPolicyInput,
 } from './checkout-policy.ts';
 import {
@@ -12,8 +14,8 @@ import {
   type SalesExchangeSettlementPolicyInput,
 } from './exchange-settlement-policy.ts';
 
-const WHOLESALE = ['cash', 'wechat', 'alipay', 'other'];
-const RETAIL = ['wechat', 'alipay', 'cash'];
+const WHOLESALE = SALES_CHECKOUT_WHOLESALE_PAYMENT_METHODS;
+const RETAIL = RETAIL_TOP_UP_PAYMENT_METHODS;
 
 describe('the checkout of a sale', () => {
   const SALE: SalesCheckoutPolicyInput = {
@@ -107,7 +109,7 @@ describe('the settlement of an exchange', () => {
     ['something is due', 120],
   ])('takes an amount that is no number for 0 when %s', (_, outTotal) => {
     const policy = policyOf({ retail: false, outTotal, returnTotal: 100, discount: '' });
-    const settlement = { policy, paymentMethod: 'cash', draftPaidAmount: Number.NaN };
+    const settlement = { policy, paymentMethod: 'cash', draftPaidAmount: Number.NaN } as const;
     expect(resolveSalesExchangeSubmitSettlement(settlement).paidAmount).toBe(0);
   });
 

@@ -1,7 +1,11 @@
 import { parseMoney, safeSubtract } from '../money/amount.ts';
 import { normalizeZero } from '../money/decimal.ts';
 import { formatAmountFixed } from '../money/display.ts';
-import { formatSalesSettlementMethod, STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import {
+  formatSalesSettlementMethod,
+  type SalesSettlementMethod,
+  STORED_VALUE_METHOD,
+} from '../retail/settlement.ts';
 import { toFiniteNumber } from './arithmetic.ts';
 import { allowedMethod, checkoutPaymentMethods, isUnconfirmed, type RetailMode } from './checkout-methods.ts';
 import type { SubmitGuardNotice, SubmittedSettlement } from './checkout-policy.ts';
@@ -18,7 +22,7 @@ interface OriginalRefundInput {
   /** Retail settlement has ever been on. */
   readonly everEnabled: boolean;
   /** How the original sale was paid, when it was paid in full. */
-  readonly sourceMethod?: string | null | undefined;
+  readonly sourceMethod?: SalesSettlementMethod | null | undefined;
 }
 
 export interface SalesExchangeSettlementPolicyInput extends OriginalRefundInput {
@@ -26,7 +30,7 @@ export interface SalesExchangeSettlementPolicyInput extends OriginalRefundInput 
   readonly returnTotal: number;
   /** The text as the cashier typed it. */
   readonly discount: string;
-  readonly paymentMethod: string;
+  readonly paymentMethod: SalesSettlementMethod;
   readonly isWalkInRetail: boolean;
   readonly initialOrderId?: string | null | undefined;
   readonly hasSource: boolean;
@@ -42,7 +46,7 @@ export interface SalesExchangeSettlementPolicy extends ExchangeOriginalRefundPol
   readonly netAmount: number;
   readonly autoRefund: boolean;
   readonly shouldResetBalancePaymentMethod: boolean;
-  readonly effectivePaymentMethod: string;
+  readonly effectivePaymentMethod: SalesSettlementMethod;
   readonly fullSettlement: boolean;
   readonly forceFullSettlement: boolean;
   readonly walkInUnlinkedRetailRefundBlocked: boolean;
@@ -51,7 +55,7 @@ export interface SalesExchangeSettlementPolicy extends ExchangeOriginalRefundPol
   /** Stands in place of a choice of methods; empty when nothing is to be settled. */
   readonly fixedPaymentLabel: string | undefined;
   readonly settlementBlocked: boolean;
-  readonly allowedPaymentMethods: readonly string[];
+  readonly allowedPaymentMethods: readonly SalesSettlementMethod[];
   readonly shouldResetPaymentMethod: boolean;
 }
 
@@ -142,8 +146,8 @@ function isUnlinkedWalkInRefund(exchange: {
 export function resolveSalesExchangeSubmitSettlement(input: {
   readonly policy: SalesExchangeSettlementPolicy;
   readonly draftPaidAmount: number;
-  readonly paymentMethod: string;
-  readonly fallbackPaymentMethod?: string | undefined;
+  readonly paymentMethod: SalesSettlementMethod;
+  readonly fallbackPaymentMethod?: SalesSettlementMethod | undefined;
 }): SubmittedSettlement {
   const { policy } = input;
   const { netAmount } = policy;

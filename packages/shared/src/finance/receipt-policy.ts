@@ -3,11 +3,12 @@ import { toCents } from '../money/amount.ts';
 import { formatAmountCompact } from '../money/display.ts';
 import { isRetailTopUpPaymentMethod, RETAIL_TOP_UP_PAYMENT_METHODS } from '../retail/settlement.ts';
 import type { SettlementDirection } from '../tables/manifest-entries.ts';
+import { PAYMENT_METHODS } from '../vocabulary/codes.ts';
 import type { SettlementAllocationMode } from './allocation-planner.ts';
 import { DEFAULT_PAYMENT_METHOD, type RetailMode } from './checkout-methods.ts';
 import type { SubmitGuardNotice } from './checkout-policy.ts';
 
-export const MANUAL_RECEIPT_PAYMENT_METHODS = ['cash', 'wechat', 'alipay', 'other'] as const;
+export const MANUAL_RECEIPT_PAYMENT_METHODS = Object.values(PAYMENT_METHODS);
 export const RETAIL_RECEIPT_DISABLED_MESSAGE = '零售模式不支持挂账收款，请使用「客户充值」或先关闭零售模式';
 
 export interface ReceiptWorkspaceCapability {

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { TOP_UP_NEEDS_TENDER } from '../retail/settlement.ts';
 import { compilePointsAdjustLedger } from './points-adjustment.ts';
 import { compileCancelReceiptLedger, compileLinkedReceiptLedger, compileTopUpLedger } from './receipt.ts';
 
@@ -39,7 +40,7 @@ describe('a top-up', () => {
 
   it.each([
     [{ walkIn: true, paymentMethod: 'other' }, '储值仅限具名客户'],
-    [{ paymentMethod: 'other' }, '充值需要现金、微信或支付宝收款'],
+    [{ paymentMethod: 'other' }, TOP_UP_NEEDS_TENDER],
     [{ amount: 0 }, '充值金额必须大于 0'],
   ])('with %o is refused: %s', (fields, message) => {
     expect(() => compileTopUpLedger({ ...topUp, ...fields })).toThrow(message);

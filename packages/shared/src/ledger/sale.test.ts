@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest';
+import { RETAIL_METHOD_NAMES } from '../retail/settlement.ts';
 import { compileCancelSaleLedger, compileSaleLedger } from './sale.ts';
 import { bookedMoney, line, pointsRules, sale } from './testing/documents.ts';
 
@@ -122,7 +123,7 @@ describe('a sale', () => {
     [{ ...points, requestedPointsUsed: Number.NaN }, '积分抵扣参数无效'],
     [{ paymentMethod: 'balance', paidAmount: 100, storedValueBalance: 500 }, '当前已关闭储值消费'],
     [{ retailEnabled: true, paidAmount: 99.99 }, '零售单据须全额结清'],
-    [{ retailEnabled: true, paidAmount: 100, paymentMethod: 'other' }, '请选择现金、微信、支付宝或储值'],
+    [{ retailEnabled: true, paidAmount: 100, paymentMethod: 'other' }, `请选择${RETAIL_METHOD_NAMES}`],
     [{ retailEnabled: true, paidAmount: 100, paymentMethod: 'balance' }, '储值余额不足'],
     [{ items: [line({ quantity: 1.5, measureUnit: null })] }, '商品数量与计量单位不符'],
     [{ billNo: 'x'.repeat(47), paidAmount: 1 }, 'bill number exceeds the 50-char storage limit (got 51)'],

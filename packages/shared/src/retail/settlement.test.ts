@@ -9,11 +9,14 @@ import {
   formatSalesSettlementMethod,
   indexOriginalSaleLines,
   originalSaleRefundMethod,
+  RETAIL_METHOD_NAMES,
   refundableLineAmount,
   resolveTenantRetailPolicySnapshot,
   retailSettlementAmounts,
   shouldShowStoredValueSettlement,
+  TOP_UP_NEEDS_TENDER,
   topUpReceiptLabel,
+  V2_SALES_PAYMENT_METHODS,
 } from './settlement.ts';
 
 it.each([
@@ -24,6 +27,14 @@ it.each([
   [-50, -50, 'wechat', [-50, 0, 0]],
 ])('splits %d with %d paid by %s', (amount, paid, method, split) => {
   expect(Object.values(retailSettlementAmounts(amount, paid, method))).toEqual(split);
+});
+
+it('offers the methods of the retail counter in their order, and names them in that of all methods', () => {
+  expect(V2_SALES_PAYMENT_METHODS).toEqual(['wechat', 'alipay', 'cash', 'balance']);
+  expect([TOP_UP_NEEDS_TENDER, RETAIL_METHOD_NAMES]).toEqual([
+    '充值需要现金、微信或支付宝收款',
+    '现金、微信、支付宝或储值',
+  ]);
 });
 
 describe('a sale at the retail counter', () => {
@@ -44,7 +55,7 @@ describe('a sale at the retail counter', () => {
     [{ paid: 99.99 }, '零售单据须全额结清'],
     [{ method: 'credit' }, '请选择结算方式'],
     [{ method: undefined }, '请选择结算方式'],
-    [{ method: 'other' }, '请选择现金、微信、支付宝或储值'],
+    [{ method: 'other' }, `请选择${RETAIL_METHOD_NAMES}`],
     [{ walkIn: true, amount: 0, paid: 0 }, '储值仅限具名客户'],
     [{ storedValueBalance: 99.99 }, '储值余额不足'],
     [{ amount: 1e15, paid: 1e15 }, '金额无效'],
@@ -140,9 +151,9 @@ describe('a top-up of stored value', () => {
     [{ amount: 'abc' }, { ok: false, message: '充值金额必须大于 0' }],
     [
       { amount: 0, paymentMethod: 'other' },
-      { ok: false, message: '充值需要现金、微信或支付宝收款' },
+      { ok: false, message: TOP_UP_NEEDS_TENDER },
     ],
-    [{ paymentMethod: 'balance' }, { ok: false, message: '充值需要现金、微信或支付宝收款' }],
+    [{ paymentMethod: 'balance' }, { ok: false, message: TOP_UP_NEEDS_TENDER }],
     [{ walkIn: true }, { ok: false, message: '储值仅限具名客户' }],
     [
       { retailEnabled: false, walkIn: true },

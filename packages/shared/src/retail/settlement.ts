@@ -12,6 +12,7 @@ import {
   retailSettlementEnabledFromSettings,
 } from '../tenant/retail-settings.ts';
 import { isOneOf } from '../text/values.ts';
+import { PAYMENT_METHOD_RULES, PAYMENT_METHODS, type PaymentMethod } from '../vocabulary/codes.ts';
 import { formatPaymentMethodLabel } from '../vocabulary/labels.ts';
 
 /** The method of a document that is paid from, or refunded to, the customer's stored value. */
@@ -21,15 +22,25 @@ export const STORED_VALUE_TOP_UP = 'stored_value_top_up';
 /** Shown before a top-up is voided. */
 export const TOP_UP_VOID_EFFECT = '作废后将撤销这笔充值，充进的储值会扣回。';
 
+type Rules = typeof PAYMENT_METHOD_RULES;
+export type RetailExternalTender = {
+  [Method in PaymentMethod]: Rules[Method]['retailPlace'] extends number ? Method : never;
+}[PaymentMethod];
+export type V2SalesPaymentMethod = RetailExternalTender | typeof STORED_VALUE_METHOD;
+export type SalesSettlementMethod = PaymentMethod | typeof STORED_VALUE_METHOD;
+
 /** The tenders that bring money from outside. */
-export const RETAIL_TOP_UP_PAYMENT_METHODS = ['wechat', 'alipay', 'cash'] as const;
+export const RETAIL_TOP_UP_PAYMENT_METHODS: readonly RetailExternalTender[] = Object.values(PAYMENT_METHODS)
+  .filter(isAcceptedAtRetail)
+  .sort((one, other) => PAYMENT_METHOD_RULES[one].retailPlace - PAYMENT_METHOD_RULES[other].retailPlace);
 export const V2_SALES_PAYMENT_METHODS = [...RETAIL_TOP_UP_PAYMENT_METHODS, STORED_VALUE_METHOD] as const;
+export const SALES_SETTLEMENT_METHODS = [...Object.values(PAYMENT_METHODS), STORED_VALUE_METHOD] as const;
 
-export const SALES_SETTLEMENT_METHODS = ['cash', 'wechat', 'alipay', 'other', STORED_VALUE_METHOD] as const;
-
-export type RetailExternalTender = (typeof RETAIL_TOP_UP_PAYMENT_METHODS)[number];
-export type V2SalesPaymentMethod = (typeof V2_SALES_PAYMENT_METHODS)[number];
-export type SalesSettlementMethod = (typeof SALES_SETTLEMENT_METHODS)[number];
+/** "现金、微信或支付宝" */
+export const RETAIL_TENDER_NAMES = nameMethods(RETAIL_TOP_UP_PAYMENT_METHODS);
+/** "现金、微信、支付宝或储值" */
+export const RETAIL_METHOD_NAMES = nameMethods(V2_SALES_PAYMENT_METHODS);
+export const TOP_UP_NEEDS_TENDER = `充值需要${RETAIL_TENDER_NAMES}收款`;
 
 type Method = string | null | undefined;
 
@@ -49,6 +60,10 @@ export interface TenantRetailPolicySnapshot {
   readonly pointsRules: RetailPointsRules;
 }
 
+function isAcceptedAtRetail(method: PaymentMethod): method is RetailExternalTender {
+  return PAYMENT_METHOD_RULES[method].retailPlace !== null;
+}
+
 export function isRetailExternalTender(method: unknown): method is RetailExternalTender {
   return isOneOf(RETAIL_TOP_UP_PAYMENT_METHODS, method);
 }
@@ -59,6 +74,11 @@ export function isRetailTopUpPaymentMethod(value: unknown): value is RetailExter
 
 export function isV2SalesPaymentMethod(value: unknown): value is V2SalesPaymentMethod {
   return isOneOf(V2_SALES_PAYMENT_METHODS, value);
+}
+
+function nameMethods(accepted: readonly SalesSettlementMethod[]): string {
+  const methods = SALES_SETTLEMENT_METHODS.filter((method) => accepted.includes(method));
+  return new Intl.ListFormat('zh', { type: 'disjunction' }).format(methods.map(formatSalesSettlementMethod));
 }
 
 /** A sale's settlement says 储值 where lists of payment methods say 余额. */
@@ -112,7 +132,8 @@ export function assertRetailSettlement(document: {
   if (paid !== amount) throw new Error('零售单据须全额结清');
 
   if (amount !== 0 && !isOneOf(SALES_SETTLEMENT_METHODS, method)) throw new Error('请选择结算方式');
-  if (!walkIn && amount > 0 && method === 'other') throw new Error('请选择现金、微信、支付宝或储值');
+  const isRefused = !walkIn && amount > 0 && !isV2SalesPaymentMethod(method);
+  if (isRefused) throw new Error(`请选择${RETAIL_METHOD_NAMES}`);
   if (method !== STORED_VALUE_METHOD) return;
 
   if (walkIn) throw new Error('储值仅限具名客户');
@@ -198,7 +219,7 @@ export function evaluateRetailTopUpEligibility(topUp: {
 }): { readonly ok: true; readonly amount: number } | Refusal {
   if (!topUp.retailEnabled) return refuse('当前未开启零售储值功能');
   if (topUp.walkIn) return refuse('储值仅限具名客户');
-  if (!isRetailExternalTender(topUp.paymentMethod)) return refuse('充值需要现金、微信或支付宝收款');
+  if (!isRetailExternalTender(topUp.paymentMethod)) return refuse(TOP_UP_NEEDS_TENDER);
 
   const cents = toCents(Number(topUp.amount));
   if (!Number.isSafeInteger(cents) || cents <= 0) return refuse('充值金额必须大于 0');

@@ -7,7 +7,7 @@ import {
 import { createPageLimitSchema, isoTimeSchema, limitedText, uuidSchema } from '../fields/fields.ts';
 import { safeSubtract } from '../money/amount.ts';
 import { isFiniteNumber } from '../money/decimal.ts';
-import { STORED_VALUE_METHOD } from '../retail/settlement.ts';
+import { V2_SALES_PAYMENT_METHODS } from '../retail/settlement.ts';
 import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
 import { limitReached } from '../text/limits.ts';
 
@@ -88,7 +88,7 @@ export const preorderOrderDetailSchema = customerOrderRequestDetailDataSchema;
 export const preorderSettlementSchema = z.strictObject({
   discount: decimalAmountSchema,
   paidAmount: decimalAmountSchema.nullable(),
-  paymentMethod: z.enum(['wechat', 'alipay', 'cash', STORED_VALUE_METHOD]),
+  paymentMethod: z.enum(V2_SALES_PAYMENT_METHODS),
 });
 export type PreorderSettlement = z.infer<typeof preorderSettlementSchema>;
 

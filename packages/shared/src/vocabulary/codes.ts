@@ -69,12 +69,23 @@ export const PAYMENT_METHODS = {
 } as const;
 export type PaymentMethod = (typeof PAYMENT_METHODS)[keyof typeof PAYMENT_METHODS];
 
-export const PAYMENT_METHOD_LABELS: Readonly<Record<PaymentMethod, string>> = {
-  cash: '现金',
-  wechat: '微信',
-  alipay: '支付宝',
-  other: '其他',
-};
+interface PaymentMethodRules {
+  readonly label: string;
+  /** The method's place among those that retail shops accept; null where they don't. */
+  readonly retailPlace: number | null;
+}
+
+/** Every payment method may be used for receipts, payments, expenses and the bills of wholesalers. */
+export const PAYMENT_METHOD_RULES = {
+  cash: { label: '现金', retailPlace: 3 },
+  wechat: { label: '微信', retailPlace: 1 },
+  alipay: { label: '支付宝', retailPlace: 2 },
+  other: { label: '其他', retailPlace: null },
+} as const satisfies Readonly<Record<PaymentMethod, PaymentMethodRules>>;
+
+export const PAYMENT_METHOD_LABELS: Readonly<Record<string, string>> = Object.fromEntries(
+  Object.entries(PAYMENT_METHOD_RULES).map(([method, { label }]) => [method, label]),
+);
 
 /**
  * The document or operation that a ledger row comes from. Rows also carry types outside this table (a sale's

@@ -1,4 +1,6 @@
+import { MAY_NOT } from '@marwinto/shared/access';
 import { MANUAL_RECEIPT_PAYMENT_METHODS } from '@marwinto/shared/finance';
+import { isOneOf } from '@marwinto/shared/text';
 import { account } from '../account.ts';
 import {
   DocumentCopies,
@@ -48,7 +50,7 @@ export class PurchaseCopies {
     const { desk, form } = this;
     if (!canCreate || form.store.get().isSubmitting) return false;
     if (!seesPrices) {
-      desk.setError('当前账号无权查看进货价');
+      desk.setError(MAY_NOT.readPurchasePrices);
       return false;
     }
     if (!(await mayGiveWay(form, REPLACE_BY_COPY, confirm))) return false;
@@ -90,7 +92,8 @@ export class PurchaseCopies {
       remark: remark ?? '',
       ...(isReopened && {
         ...reopenedDealOf(prefill, desk.till.get().today),
-        paymentMethod: MANUAL_RECEIPT_PAYMENT_METHODS.find((known) => known === paymentMethod) ?? 'cash',
+        // A newer till may have paid by a method that this one lacks: then the buyer's usual one stands.
+        ...(isOneOf(MANUAL_RECEIPT_PAYMENT_METHODS, paymentMethod) && { paymentMethod }),
       }),
     });
     desk.setStatus(isReopened ? `进货单 ${billNo} 已作废并复制重开` : `已复制进货单 ${billNo} 到进货购物车`);

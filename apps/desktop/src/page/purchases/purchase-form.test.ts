@@ -10,7 +10,7 @@ import {
 } from '../bills/index.ts';
 import { findProduct } from '../bills/testing/goods.ts';
 import { openPurchases, settled } from './testing/desk.ts';
-import { GOODS, ORDERS, pageOf } from './testing/purchases.ts';
+import { GOODS, ORDERS, PREFILL, pageOf } from './testing/purchases.ts';
 
 const BILL = { billNo: 'PO-1' };
 const inputOf = (calls: readonly (readonly unknown[])[], index = -1) =>
@@ -235,6 +235,14 @@ describe('a copy of a recorded order', () => {
     expect(hoodie).toMatchObject({ quoteStatus: 'loaded', quotedCustomerId: 'zheng' });
     expect(hoodie?.skus).toHaveLength(16);
     expect(order.form.settle()).toMatchObject({ finalAmount: 11_056, paidAmount: 11_056 });
+  });
+
+  it('is paid as the next order would be when the voided one was paid by a method of a newer till', async () => {
+    const readOrderPrefill = async () => ({ ...PREFILL, paymentMethod: 'a newer one' });
+    const { order, copies } = await openPurchases({ readOrderPrefill });
+    order.form.change({ paymentMethod: 'alipay' });
+    await copies.handleCopyOrReopenPurchase('PO-1', true, rights, null);
+    expect(order.form.store.get().paymentMethod).toBe('alipay');
   });
 
   it('ends before anything is voided where the prices are hidden', async () => {

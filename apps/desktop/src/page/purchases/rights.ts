@@ -1,4 +1,9 @@
-import { hasAllPermissions, hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import {
+  hasAllPermissions,
+  hasAnyPermission,
+  matchesPermission,
+  PURCHASE_PRICE_PERMISSION,
+} from '@marwinto/shared/access';
 
 export interface PurchaseRights {
   readonly canCreate: boolean;
@@ -20,7 +25,7 @@ export function rightsOf(permissions: readonly string[]): PurchaseRights {
     canViewPurchases: has('goods.purchase.view'),
     canViewProducts: has('goods.product.view'),
     canSearchSuppliers: has('goods.purchase.view_supplier'),
-    seesPrices: has('sensitive.price.purchase'),
-    canPrint: hasAllPermissions(permissions, ['goods.purchase.view', 'sensitive.price.purchase']),
+    seesPrices: has(PURCHASE_PRICE_PERMISSION),
+    canPrint: hasAllPermissions(permissions, ['goods.purchase.view', PURCHASE_PRICE_PERMISSION]),
   };
 }

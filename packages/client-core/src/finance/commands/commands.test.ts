@@ -1,4 +1,5 @@
 import { setLastPulledAt, setLastPulledSchemaVersion } from '@marwinto/object-store';
+import { TOP_UP_NEEDS_TENDER } from '@marwinto/shared/retail';
 import { describe, expect, it } from 'vitest';
 import {
   Customer,
@@ -292,7 +293,7 @@ describe('stored value', () => {
     const desk = await TestDesk.open({ retail: true });
     await expect(desk.execute(receipt({}))).rejects.toThrow('储值模式暂不支持桌面端无关联收款');
     const topUp = receipt({ isStoredValueTopUp: true, paymentMethod: 'other' });
-    await expect(desk.execute(topUp)).rejects.toThrow('充值需要现金、微信或支付宝收款');
+    await expect(desk.execute(topUp)).rejects.toThrow(TOP_UP_NEEDS_TENDER);
     const [walkIn] = desk.counter.rows(Customer).filter(({ id }) => id !== CUSTOMER);
     const anonymous = receipt({ isStoredValueTopUp: true, customerId: walkIn?.id ?? '' });
     await expect(desk.execute(anonymous)).rejects.toThrow('储值仅限具名客户');

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { hasAnyPermission } from '@marwinto/shared/access';
+import { hasAnyPermission, MAY_NOT } from '@marwinto/shared/access';
 import { buildReceiptBillNo, normalizeReceiptSourceBillNo } from '@marwinto/shared/documents';
 import { DEFAULT_PAYMENT_METHOD, resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import { STORED_VALUE_TOP_UP } from '@marwinto/shared/retail';
@@ -42,8 +42,8 @@ export async function createReceiptAdmin(
   const { tenantId, shopId, permissions } = scope;
   const { isStoredValueTopUp: isTopUp = false, amount } = input;
   const capability = resolveReceiptWorkspaceCapability({ permissions });
-  if (isTopUp && !capability.canCreateRecharge) throw new ValidationError('当前账号无权客户充值');
-  if (!isTopUp && !capability.canCreateDebtReceipt) throw new ValidationError('当前账号无权开具收款单');
+  if (isTopUp && !capability.canCreateRecharge) throw new ValidationError(MAY_NOT.topUp);
+  if (!isTopUp && !capability.canCreateDebtReceipt) throw new ValidationError(MAY_NOT.collectDebts);
 
   const account = { tenantId, shopId, partnerType: 'customer', partnerId: input.customerId } as const;
   const customer = findAccountHolder(database, account);
@@ -135,7 +135,7 @@ export async function voidReceiptAdmin(
 ): Promise<void> {
   const { tenantId, shopId, permissions } = scope;
   const { canVoidReceipt } = resolveReceiptWorkspaceCapability({ permissions });
-  if (!canVoidReceipt) throw new ValidationError('当前账号无权作废收款单');
+  if (!canVoidReceipt) throw new ValidationError(MAY_NOT.voidReceipts);
 
   const source = normalizeReceiptSourceBillNo(billNo);
   const receipt = findReceiptBySourceBillNo(database, tenantId, source, shopId);
@@ -153,7 +153,7 @@ export async function voidReceiptAdmin(
   });
   if (!hasAnyPermission(permissions, required)) {
     const isTopUp = receipt.receipt_kind === STORED_VALUE_TOP_UP;
-    throw new ValidationError(isTopUp ? '当前账号无权作废储值充值单' : '当前账号无权作废收款单');
+    throw new ValidationError(isTopUp ? '当前账号无权作废储值充值单' : MAY_NOT.voidReceipts);
   }
   const cancelBillNo = buildReceiptBillNo(source, 'cancel');
   if (findMoneyRow(database, Receipt, tenantId, cancelBillNo, shopId)) {

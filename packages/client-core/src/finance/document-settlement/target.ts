@@ -1,4 +1,4 @@
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type { DocumentSettlementTarget } from '@marwinto/shared/bridge';
 import type { SettlementOrderTable } from '@marwinto/shared/finance';
 import { amountsEqual, fitsDecimalScale, toCents } from '@marwinto/shared/money';
@@ -13,7 +13,7 @@ export interface SettlementScope {
   readonly permissions: readonly string[];
 }
 
-const PURCHASE_PERMISSIONS = ['goods.purchase.view', 'goods.purchase.create', 'sensitive.price.purchase'];
+const PURCHASE_PERMISSIONS = ['goods.purchase.view', 'goods.purchase.create', PURCHASE_PRICE_PERMISSION];
 const SALES_PERMISSIONS = ['sales.view', 'sales.final_payment'];
 
 /** The target by which the page settles exactly the document it showed; undefined when this user can't settle it. */

@@ -18,7 +18,6 @@ import {
 import { useDelayed, useStore } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import type { CheckoutState } from '../checkout/checkout-state.ts';
-import { readSettlementMethod } from '../checkout/settlement.ts';
 
 export interface CheckoutFootProps {
   readonly checkout: Checkout;
@@ -127,7 +126,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
           label: <MethodLabel method={method} storedValue={policy.availableStoredValue} />,
         }))}
         value={settlement.paymentMethod}
-        onChange={(method) => checkout.change({ paymentMethod: readSettlementMethod(method) })}
+        onChange={(method) => checkout.change({ paymentMethod: method })}
       />
       <RemarkGauge
         remark={state.remark}

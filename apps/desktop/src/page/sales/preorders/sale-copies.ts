@@ -1,4 +1,6 @@
 import type { DocumentPrefill } from '@marwinto/shared/bridge';
+import { SALES_SETTLEMENT_METHODS } from '@marwinto/shared/retail';
+import { isOneOf } from '@marwinto/shared/text';
 import { account } from '../../account.ts';
 import {
   DocumentCopies,
@@ -14,7 +16,6 @@ import {
 import type { Confirm } from '../../controls/index.ts';
 import { refreshRetailPendingOnError } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
-import { readSettlementMethod } from '../checkout/settlement.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ownProductsOf } from '../desk/own-products.ts';
 
@@ -86,7 +87,8 @@ export class SaleCopies {
       lines: isReopened ? keepSoldGoods(lines) : lines,
       customer: partnerId ? { id: partnerId, name: partnerName || '客户', isDefaultWalkIn: false } : previous,
       discount: discountAmount || null,
-      paymentMethod: readSettlementMethod(paymentMethod),
+      // A newer till may have sold by a method that this one lacks: then the cashier's usual one stands.
+      ...(isOneOf(SALES_SETTLEMENT_METHODS, paymentMethod) && { paymentMethod }),
       remark: remark ?? '',
       ...(isReopened && {
         ...reopenedDealOf(prefill, desk.till.get().today),

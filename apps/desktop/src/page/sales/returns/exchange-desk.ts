@@ -33,7 +33,6 @@ import {
 } from '../../bills/index.ts';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import { changesOf, type ResumableForm, Store, subscribeAll } from '../../state/index.ts';
-import { readSettlementMethod } from '../checkout/settlement.ts';
 import { effectiveCustomer, letGo } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import { ModeChange } from '../desk/mode-change.ts';
@@ -296,8 +295,7 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft>, LivingForm<Bo
       returnTotal,
       outTotal,
       policy,
-      paidAmount: submitted.paidAmount,
-      paymentMethod: readSettlementMethod(submitted.paymentMethod),
+      ...submitted,
     };
   }
 

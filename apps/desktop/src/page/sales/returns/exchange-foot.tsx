@@ -3,7 +3,6 @@ import { amountText, safeSubtract } from '@marwinto/shared/money';
 import { TextGauge } from '../../bills/index.ts';
 import { Choice, Gauge, GaugeReading, Money, NumberInput, Settle, Total } from '../../controls/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
-import { readSettlementMethod } from '../checkout/settlement.ts';
 import { MethodLabel, warningsOf } from '../counter/checkout-foot.tsx';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import type { ExchangeDesk } from './exchange-desk.ts';
@@ -82,7 +81,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
             label: <MethodLabel method={method} storedValue={customer?.storedValueBalance} />,
           }))}
           value={paymentMethod}
-          onChange={(method) => exchange.change({ paymentMethod: readSettlementMethod(method) })}
+          onChange={(method) => exchange.change({ paymentMethod: method })}
         />
       )}
     </Settle>
