@@ -1,3 +1,4 @@
+import { MAY_NOT } from '@marwinto/shared/access';
 import { normalizeReceiptSourceBillNo, receiptBillNoAliases } from '@marwinto/shared/documents';
 import {
   compileCancelReceiptLedger,
@@ -62,7 +63,7 @@ export function cancelReceipt(
   const { receipt, reversal } = findReceipt(backend, counter.tenantId, billNo);
   if (reversal) return cancellationOf(billNo, reversal.billNo, reversal.id);
   if (receipt?.shopId !== counter.shopId) throw businessRefusal(`未找到收款单 ${billNo}`);
-  if (!mayCancel(permissions, receipt)) throw businessRefusal('当前账号无权作废收款单');
+  if (!mayCancel(permissions, receipt)) throw businessRefusal(MAY_NOT.voidReceipts);
 
   const customerId = String(receipt.customerId);
   const entry = counter.entry(normalizeReceiptSourceBillNo(billNo));

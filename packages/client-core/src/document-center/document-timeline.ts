@@ -2,6 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import {
   HIDDEN_VALUE,
   matchesPermission,
+  PURCHASE_PRICE_PERMISSION,
   SENSITIVE_INVENTORY_VIEW_PERMISSION,
 } from '@marwinto/shared/access';
 import type {
@@ -58,7 +59,7 @@ export async function listDocumentTimelineAdmin(
   });
   if (!query) return { rows: [], hasMore: false, nextOffset: window.offset };
   const { rows, hasMore, nextOffset } = await fetchDocumentTimelinePage(database, query, window);
-  const showsCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  const showsCosts = matchesPermission(permissions, PURCHASE_PRICE_PERMISSION);
   const showsStock = matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
   return {
     rows: buildDocumentTimelineRows(rows).map((row) => {

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   SkuMovementHistory,
@@ -95,7 +95,7 @@ export async function readInventorySkuMovements(
 ): Promise<SkuMovementHistory> {
   const { tenantId, shopId, permissions } = scope;
   if (!matchesPermission(permissions, 'sensitive.inventory.view')) {
-    throw new Error('当前账号无权查看库存流水');
+    throw new Error(MAY_NOT.readStockMovements);
   }
   const sku = findLatestByBusinessId(database, ProductSku, tenantId, skuBusinessId);
   if (!sku) throw new Error('未找到对应的商品规格');

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DayRange,
@@ -228,7 +228,7 @@ function assertMayRead(scope: CatalogScope, partnerType: PartnerType, subject: s
 
 /** The prices that customers pay are no secret; those that the shop pays are one. */
 function mayViewPrices({ permissions }: CatalogScope, partnerType: PartnerType): boolean {
-  return partnerType === 'customer' || matchesPermission(permissions, 'sensitive.price.purchase');
+  return partnerType === 'customer' || matchesPermission(permissions, PURCHASE_PRICE_PERMISSION);
 }
 
 function requirePartnerName(

@@ -1,5 +1,5 @@
 import type { AnyRow, Database, RowOf } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type {
   AccountFlow,
   AccountFlowCursor,
@@ -39,7 +39,7 @@ export async function readReportAccountFlows(
   range: ReportRange,
   cursor: AccountFlowCursor = START,
 ): Promise<AccountFlowPage> {
-  if (!matchesPermission(scope.permissions, 'reports.account.view')) throw new Error('无权查看资金报表');
+  if (!matchesPermission(scope.permissions, 'reports.account.view')) throw new Error(MAY_NOT.readMoneyReport);
   const period = resolveReportScope(scope, range);
   const isValid = Object.values(cursor).every((offset) => Number.isSafeInteger(offset) && offset >= 0);
   if (!isValid) throw new Error('资金明细页码无效');

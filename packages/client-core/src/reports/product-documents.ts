@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import { MAY_NOT } from '@marwinto/shared/access';
 import type { CatalogScope, ProductDocument, ReportRange, StaffDocument } from '@marwinto/shared/bridge';
 import { activeHeaderWhere, type DocumentScope } from './document-sums.ts';
 import { resolveReportPermissions } from './permissions.ts';
@@ -15,7 +16,7 @@ export function readProductDocuments(
 ): ProductDocument[] {
   const { canViewProduct, canViewSales, canViewProfit } = resolveReportPermissions(scope.permissions);
   // The bills name customers, and what colleagues have sold.
-  if (!canViewProduct || !canViewSales) throw new Error('无权查看商品单据');
+  if (!canViewProduct || !canViewSales) throw new Error(MAY_NOT.readProductDocuments);
   const billNos = findBills(database, scope.tenantId, productBusinessId);
   const period = { ...resolveReportScope(scope, range), billNos };
   const lines = readSoldLines(database, period, 'bill').filter(

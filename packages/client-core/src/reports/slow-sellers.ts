@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import { MAY_NOT } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   SlowSeller,
@@ -66,7 +67,7 @@ export function readSlowSellerDocuments(
   { productBusinessId, ...days }: SlowSellerDocumentRequest,
 ): SlowSellerDocument[] {
   const { canViewProduct, canViewSales, canViewInventory } = resolveReportPermissions(permissions);
-  if (!canViewProduct || !canViewSales || !canViewInventory) throw new Error('无权查看商品单据');
+  if (!canViewProduct || !canViewSales || !canViewInventory) throw new Error(MAY_NOT.readProductDocuments);
   const lying = lyingSkus({ tenantId, shopId, ...days }, Date.now());
   const sold = SOLD_LINES.map((lines) => {
     const { sql, params } = soldSinceArrival(lines, lying.inWindow);

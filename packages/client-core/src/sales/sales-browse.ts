@@ -1,5 +1,5 @@
 import type { Database, RowOf } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type {
   CashierDaySummary,
   CatalogScope,
@@ -33,7 +33,7 @@ export async function browseSales(
   filter: SalesBrowseFilter,
 ): Promise<SalesBrowsePage> {
   const { tenantId, shopId, userId, permissions } = scope;
-  if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError('当前账号无权查询销售单');
+  if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError(MAY_NOT.readSales);
   const { dayClose, offset } = filter;
   const seesAll = !dayClose && matchesPermission(permissions, 'sensitive.order.view_others');
   const query = buildBaseOrderListQuery('sales_orders', {

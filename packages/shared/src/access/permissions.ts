@@ -113,6 +113,9 @@ export const PERMISSION_TREE_INDEX: PermissionTree = {
 export const ALL_PERMISSIONS: readonly string[] = codesOf(PERMISSION_TREE_INDEX, '');
 const PERMISSION_CODES: ReadonlySet<string> = new Set(ALL_PERMISSIONS);
 
+/** The right to see what goods cost the shop. */
+export const PURCHASE_PRICE_PERMISSION = 'sensitive.price.purchase';
+
 /** Users who write purchases without seeing prices enter wrong ones, so a role holds both rights or neither. */
 export const PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY: readonly string[] = [
   'goods.purchase.create',

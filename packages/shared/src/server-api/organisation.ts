@@ -2,6 +2,7 @@ import { z } from 'zod';
 import {
   isPermissionCode,
   PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY,
+  PURCHASE_PRICE_PERMISSION,
 } from '../access/permissions.ts';
 import {
   createApiSuccessSchema,
@@ -208,8 +209,6 @@ export const updateStaffShopRolesSchema = z.object({
     .min(1, '至少保留一个门店角色；移除员工请使用删除员工'),
 });
 
-const PRICE_VISIBILITY = 'sensitive.price.purchase';
-
 export const roleInputSchema = z.object({
   name: z.string().min(1),
   description: z.string().optional(),
@@ -221,8 +220,8 @@ export const roleInputSchema = z.object({
       error: ({ input }) => `存在非法权限: ${unknownCodes(input).join(', ')}`,
     })
     .refine(
-      (codes) => !codes.some(needsPriceVisibility) || codes.includes(PRICE_VISIBILITY),
-      `采购相关权限必须同时授予 ${PRICE_VISIBILITY}，避免出现可操作采购但看不到采购价的角色配置`,
+      (codes) => !codes.some(needsPriceVisibility) || codes.includes(PURCHASE_PRICE_PERMISSION),
+      `采购相关权限必须同时授予 ${PURCHASE_PRICE_PERMISSION}，避免出现可操作采购但看不到采购价的角色配置`,
     )
     .overwrite((codes) => [...new Set(codes)]),
 });

@@ -1,9 +1,9 @@
-import { hasAllPermissions } from '../access/permissions.ts';
+import { hasAllPermissions, PURCHASE_PRICE_PERMISSION } from '../access/permissions.ts';
 
 /** A product made inside a sales order also gets its purchase price there. */
 export const SALES_PRODUCT_DRAFT_REQUIRED_PERMISSIONS = [
   'goods.product.create',
-  'sensitive.price.purchase',
+  PURCHASE_PRICE_PERMISSION,
 ] as const;
 
 export type MatrixCatalogCapability =

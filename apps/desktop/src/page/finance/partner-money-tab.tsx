@@ -1,3 +1,4 @@
+import { MAY_NOT } from '@marwinto/shared/access';
 import type { AdminPartnerItem, ManualPaymentListItem, ManualReceiptListItem } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import {
@@ -66,7 +67,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 
   const capability = resolveReceiptWorkspaceCapability({ permissions, isSuperAdmin, retailMode });
   const isTopUp = isReceipt && capability.isRetailTopUp;
-  const refusal = isTopUp ? '当前账号无权客户充值' : '当前账号无权开具收款单';
+  const refusal = isTopUp ? MAY_NOT.topUp : MAY_NOT.collectDebts;
   const mayBook = !isReceipt || capability.canCreateForCurrentMode;
   const { allowedPaymentMethods: methods, shouldResetPaymentMethod } = isReceipt
     ? capability

@@ -1,4 +1,8 @@
-import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
+import {
+  matchesPermission,
+  PURCHASE_PRICE_PERMISSION,
+  SENSITIVE_INVENTORY_VIEW_PERMISSION,
+} from '@marwinto/shared/access';
 import type { SaleStatus } from '@marwinto/shared/bridge';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 
@@ -27,7 +31,7 @@ export function rightsOf(permissions: readonly string[]): ProductRights {
     canDelete: may('goods.product.delete'),
     canZero: may('goods.inventory_check.create'),
     canSetStatus: { active: canDisable && canEdit, inactive: canDisable },
-    seesCosts: may('sensitive.price.purchase'),
+    seesCosts: may(PURCHASE_PRICE_PERMISSION),
     seesStock: may(SENSITIVE_INVENTORY_VIEW_PERMISSION),
     seesSuppliers: may('goods.purchase.view_supplier'),
   };

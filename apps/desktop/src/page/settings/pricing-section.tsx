@@ -1,3 +1,4 @@
+import { MAY_NOT } from '@marwinto/shared/access';
 import { Field, Fields, PanelBody, PanelHeader } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import { SectionForm, useSettingsNote } from './section-form.tsx';
@@ -17,7 +18,7 @@ export function PricingSection({ settings }: { readonly settings: Settings }) {
   const isLocked = view?.business.permissions.canEditPricing !== true;
   return (
     <>
-      <PanelHeader title="售价设置" note={view && isLocked ? '当前账号无权修改门店售价设置' : note} />
+      <PanelHeader title="售价设置" note={view && isLocked ? MAY_NOT.changePricing : note} />
       <PanelBody>
         <SectionForm
           settings={settings}

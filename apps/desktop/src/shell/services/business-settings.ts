@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { MAY_NOT, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type { BusinessOptionsInput, BusinessSettings } from '@marwinto/shared/bridge';
 import type {
   AllTenantSettings,
@@ -91,7 +92,7 @@ export function updateShopPurchasePricingSettingsInSession(
 ) {
   return saveSection(host, 'purchase-pricing', body, {
     permission: EDIT_PRICING,
-    forbidden: '当前账号无权修改门店售价设置',
+    forbidden: MAY_NOT.changePricing,
     offline: '保存门店售价设置需要联网',
   });
 }
@@ -169,7 +170,7 @@ function onlineSettings(settings: AllTenantSettings, context: PermissionContext)
     tenantPackUnit: settings['pack-unit'],
     // With the markup, a retail price tells what the goods cost.
     shopPurchasePricing:
-      isGranted(context, EDIT_PRICING) || isGranted(context, 'sensitive.price.purchase')
+      isGranted(context, EDIT_PRICING) || isGranted(context, PURCHASE_PRICE_PERMISSION)
         ? settings['purchase-pricing']
         : null,
     retailSettlement: settings['retail-settlement'],

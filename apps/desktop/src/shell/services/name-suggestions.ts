@@ -1,4 +1,5 @@
 import { requestProductNameSuggestions } from '@marwinto/client-core/server';
+import { MAY_NOT } from '@marwinto/shared/access';
 import { runSessionGuardedRequest } from './guarded-requests.ts';
 import type { MediaAiHost } from './hosts.ts';
 
@@ -11,7 +12,7 @@ export function suggestProductNamesInSession(
   return runSessionGuardedRequest(
     host,
     'goods.product.create',
-    '无权新建商品',
+    MAY_NOT.createProducts,
     '获取命名建议需要联网',
     async () => {
       // Imported here, because it brings the readings of all Chinese characters, for which no window should wait.

@@ -5,6 +5,7 @@ import {
   hasAllPermissions,
   hasAnyPermission,
   matchesPermission,
+  PURCHASE_PRICE_PERMISSION,
   SENSITIVE_INVENTORY_VIEW_PERMISSION,
 } from '@marwinto/shared/access';
 import type { CatalogScope, DocKind, DocumentTicket, TicketPrintContext } from '@marwinto/shared/bridge';
@@ -67,7 +68,7 @@ async function canViewTicket(
       return hasAnyPermission(permissions, ['sales.view', 'sales.return']);
     case 'purchaseOrder':
     case 'purchaseReturn':
-      return hasAllPermissions(permissions, ['goods.purchase.view', 'sensitive.price.purchase']);
+      return hasAllPermissions(permissions, ['goods.purchase.view', PURCHASE_PRICE_PERMISSION]);
     default:
       return (
         permittedDocumentCenterCategories(permissions).some(({ id }) => id === CATEGORY_OF_KIND[kind]) &&

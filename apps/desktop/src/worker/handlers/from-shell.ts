@@ -4,7 +4,7 @@ import { assertMayViewStatement } from '@marwinto/client-core/partner-reports';
 import { deleteProductWithInventoryZeroingAdmin } from '@marwinto/client-core/products';
 import { collectExistingProductsForSuggestion } from '@marwinto/client-core/reads';
 import { preparePreorderCheckoutInput } from '@marwinto/client-core/sales';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type { SHELL_ACTIONS } from '@marwinto/shared/bridge';
 import { succeed } from './book-in-place.ts';
 import { assertMayViewTicket, readDocumentTicket } from './document-tickets.ts';
@@ -41,7 +41,7 @@ export function createShellHandlers(deps: HandlerDeps) {
     zeroAndDeleteProduct: async (scope, productBusinessId, shops) =>
       void (await deleteProductWithInventoryZeroingAdmin(scope, productBusinessId, runtime, shops)),
     nameSuggestionContext({ tenantId, permissions }, code) {
-      if (!matchesPermission(permissions, 'goods.product.create')) throw new Error('无权新建商品');
+      if (!matchesPermission(permissions, 'goods.product.create')) throw new Error(MAY_NOT.createProducts);
       return collectExistingProductsForSuggestion({ database, tenantId, currentProductCode: code });
     },
   } satisfies FamilyHandlers<typeof SHELL_ACTIONS>;

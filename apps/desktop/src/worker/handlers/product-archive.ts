@@ -7,7 +7,7 @@ import {
 } from '@marwinto/client-core/products';
 import { fetchProductsByBusinessIds, readDefaultBaseUnit } from '@marwinto/client-core/reads';
 import { type ProductSearchItem, productArchiveFilters } from '@marwinto/client-core/search';
-import { buildDeactivateInventoryConfirmMessage, matchesPermission } from '@marwinto/shared/access';
+import { buildDeactivateInventoryConfirmMessage, MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   ProductArchiveFilter,
@@ -26,7 +26,7 @@ export async function searchArchive(
   { shopId, permissions }: CatalogScope,
   { keyword, status, categoryId, onlyWithStock = false, cursor, limit = PAGE_SIZE }: ProductArchiveFilter,
 ): Promise<{ readonly items: readonly ProductSearchItem[]; readonly nextCursor?: string }> {
-  if (!matchesPermission(permissions, 'goods.product.view')) throw new Error('无权查看商品');
+  if (!matchesPermission(permissions, 'goods.product.view')) throw new Error(MAY_NOT.readProducts);
   const filtersStock = onlyWithStock && matchesPermission(permissions, 'sensitive.inventory.view');
   const { items, nextCursor } = await archiveSearch.search(
     {

@@ -7,7 +7,7 @@ import {
   saveProductAdmin,
 } from '@marwinto/client-core/products';
 import { fetchProductSalesQuantity } from '@marwinto/client-core/reports';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type {
   AdminProductRecord,
   AttributeSuggestions,
@@ -65,7 +65,7 @@ export function createProductHandlers(deps: HandlerDeps) {
     checkProductCodeConflict: (scope, check) => checkProductCodeConflictAdmin(database, scope, check),
     checkProductBarcodeConflict: (scope, check) => checkProductBarcodeConflictAdmin(database, scope, check),
     productSalesQuantity({ tenantId, shopId, permissions }, productId) {
-      if (!matchesPermission(permissions, 'goods.product.view')) throw new Error('无权查看商品');
+      if (!matchesPermission(permissions, 'goods.product.view')) throw new Error(MAY_NOT.readProducts);
       return fetchProductSalesQuantity(database, { tenantId, shopId, productBusinessId: productId });
     },
   } satisfies FamilyHandlers<typeof PRODUCT_OPERATIONS>;

@@ -1,7 +1,7 @@
 import { readFinancialDocument } from '@marwinto/client-core/finance';
 import { mayViewPartners } from '@marwinto/client-core/reads';
 import { readTodayDashboard, resolveReportShopScope } from '@marwinto/client-core/reports';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   FlowDocument,
@@ -25,7 +25,7 @@ function readFlowDocument(
   scope: CatalogScope,
   { documentKind, id, allShops }: FlowDocumentRequest,
 ): FlowDocument {
-  if (!matchesPermission(scope.permissions, 'reports.account.view')) throw new Error('无权查看资金报表');
+  if (!matchesPermission(scope.permissions, 'reports.account.view')) throw new Error(MAY_NOT.readMoneyReport);
   const shopId = resolveReportShopScope(scope, allShops);
   const row = readFinancialDocument(database, documentKind, id, scope.tenantId, shopId);
   const { bill_no: billNo, amount, payment_method: method } = row;

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission } from '@marwinto/shared/access';
 import type { CatalogScope, ExchangeInput, SaleItem } from '@marwinto/shared/bridge';
 import { DOCUMENT_PARTNER_LINKS } from '@marwinto/shared/documents';
 import type { Refusal } from '@marwinto/shared/errors';
@@ -48,7 +48,7 @@ export function previewRefund(
 
 function assertMayExchange({ permissions }: CatalogScope): void {
   if (!matchesPermission(permissions, 'sales.return')) {
-    throw new ValidationError('当前账号无权开具销售退换货单');
+    throw new ValidationError(MAY_NOT.takeReturns);
   }
 }
 

@@ -1,5 +1,9 @@
 import type { Database, RowOf } from '@marwinto/object-store';
-import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
+import {
+  matchesPermission,
+  PURCHASE_PRICE_PERMISSION,
+  SENSITIVE_INVENTORY_VIEW_PERMISSION,
+} from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DocumentListPage,
@@ -44,7 +48,7 @@ function toItems(
   { tenantId, shopId, permissions }: CatalogScope,
   checks: readonly RowOf<InventoryCheck>[],
 ): InventoryCheckListItem[] {
-  const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  const seesCosts = matchesPermission(permissions, PURCHASE_PRICE_PERMISSION);
   // A user who counts without knowing the stock must not read it in the count.
   const seesStock = matchesPermission(permissions, SENSITIVE_INVENTORY_VIEW_PERMISSION);
   const mayVoid = matchesPermission(permissions, 'goods.inventory_check.void');

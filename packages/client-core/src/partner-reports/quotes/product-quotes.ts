@@ -1,5 +1,5 @@
 import { type Database, eq } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type { CatalogScope, PartnerProductQuote, QuotedSku } from '@marwinto/shared/bridge';
 import {
   applyCartLinePricingPatch,
@@ -102,7 +102,7 @@ function readOffer(
   const named = fetchNamedSkus(database, tenantId, productIds);
   const skus = Map.groupBy(named, ({ sku }) => sku.product_business_id);
   const skuIdsOf = (skus: readonly NamedSku[] = []) => skus.map(({ sku }) => sku.business_id);
-  const showsPrices = partnerType === 'customer' || may('sensitive.price.purchase');
+  const showsPrices = partnerType === 'customer' || may(PURCHASE_PRICE_PERMISSION);
   const lines = productIds.map((id) => ({ productBusinessId: id, skuBusinessIds: skuIdsOf(skus.get(id)) }));
   const policy =
     partnerType === 'supplier'

@@ -1,5 +1,5 @@
 import { type Database, eq, type RowOf } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type {
   AdminProductRecord,
   AdminProductSku,
@@ -76,7 +76,7 @@ function readParts(
   const suppliers = fetchByTenantAndFieldChunks(database, Supplier, tenantId, 'id', supplierIds, live);
   const skuIds = skus.map(({ sku }) => sku.business_id);
   return {
-    showsCosts: matchesPermission(permissions, 'sensitive.price.purchase'),
+    showsCosts: matchesPermission(permissions, PURCHASE_PRICE_PERMISSION),
     stock: matchesPermission(permissions, 'sensitive.inventory.view')
       ? queryInventoryBySkuBusinessIds(database, tenantId, shopId, skuIds)
       : undefined,

@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   ProductSaveInput,
@@ -74,7 +74,7 @@ function toUpdate(
   if (!product) throw new AppError(`商品不存在: ${productBusinessId}`, 'SPU_NOT_FOUND', PRODUCT_GONE);
   const { code = product.code, suppliers } = input;
   // A user who may not see costs gets empty fields, and doesn't mean to clear them.
-  const seesCosts = matchesPermission(permissions, 'sensitive.price.purchase');
+  const seesCosts = matchesPermission(permissions, PURCHASE_PRICE_PERMISSION);
   const fields = productFieldsOf(input);
   const skuChanges = toSkuChanges(database, tenantId, productBusinessId, seesCosts, input.skus);
   const {

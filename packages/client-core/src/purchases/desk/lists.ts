@@ -1,5 +1,5 @@
 import type { Database, ModelClass, RowOf } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type {
   CatalogScope,
   DocumentListPage,
@@ -117,7 +117,7 @@ function assertMayView({ permissions }: CatalogScope, label: string): void {
 }
 
 function maySeePrices({ permissions }: CatalogScope): boolean {
-  return matchesPermission(permissions, 'sensitive.price.purchase');
+  return matchesPermission(permissions, PURCHASE_PRICE_PERMISSION);
 }
 
 function filtersOf({ shopId, permissions }: CatalogScope, searchQuery: string, options: ListOptions) {

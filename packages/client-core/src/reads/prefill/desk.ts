@@ -1,5 +1,5 @@
 import type { Database, RowOf } from '@marwinto/object-store';
-import { matchesPermission } from '@marwinto/shared/access';
+import { MAY_NOT, matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type { CatalogScope, DocumentDeal, DocumentPrefill, PrefillLine } from '@marwinto/shared/bridge';
 import { DAY_MS, localDayKey } from '@marwinto/shared/calendar';
 import {
@@ -47,7 +47,7 @@ export async function readSalesOrderPrefillAdmin(
   billNo: string,
 ): Promise<DocumentPrefill> {
   const { tenantId, shopId, permissions } = scope;
-  if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError('当前账号无权查询销售单');
+  if (!matchesPermission(permissions, 'sales.view')) throw new ValidationError(MAY_NOT.readSales);
   const key = { tenantId, billNo };
   const order = findLatestHeaderByBillNo(database, SalesOrder, key);
   if (order?.shop_id !== shopId || !mayCopySale(scope, order))
@@ -119,8 +119,8 @@ export async function readPurchaseOrderPrefillAdmin(
     throw new ValidationError('当前账号无权查询进货单');
   }
   // A copy would show the prices that the list hides.
-  if (!matchesPermission(permissions, 'sensitive.price.purchase')) {
-    throw new ValidationError('当前账号无权查看进货价');
+  if (!matchesPermission(permissions, PURCHASE_PRICE_PERMISSION)) {
+    throw new ValidationError(MAY_NOT.readPurchasePrices);
   }
   const key = { tenantId, billNo };
   const order = findLatestHeaderByBillNo(database, PurchaseOrder, key);

@@ -1,4 +1,5 @@
 import type { Database, RowOf } from '@marwinto/object-store';
+import { MAY_NOT } from '@marwinto/shared/access';
 import type {
   CashExchangeQuote,
   ConfirmedExchange,
@@ -250,7 +251,7 @@ async function collect(
   { database, scope, order, runtime }: Work,
   { amount, expectedUnpaid, paymentMethod = DEFAULT_PAYMENT_METHOD }: CommandOf<'collect'>,
 ): Promise<Outcome> {
-  if (!maySettleDocument('sales_orders', order, scope)) throw new ValidationError('当前账号无权开具收款单');
+  if (!maySettleDocument('sales_orders', order, scope)) throw new ValidationError(MAY_NOT.collectDebts);
   const { tenantId, shopId, userId: operatedBy, permissions } = scope;
   const { id: orderId, bill_no: billNo, customer_id: customerId, customer_name: customerName } = order;
   await executeLinkedReceipt({

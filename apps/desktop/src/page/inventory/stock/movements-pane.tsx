@@ -1,3 +1,4 @@
+import { MAY_NOT } from '@marwinto/shared/access';
 import type { SkuMovement, StockOverviewProduct } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import { formatCountedTextParts } from '@marwinto/shared/pricing';
@@ -60,7 +61,7 @@ export function MovementsPane({ desk }: { readonly desk: InventoryDesk }) {
           )}
         </>
       ) : isHidden ? (
-        <EmptyState size="l" ridges title="当前账号无权查看库存流水" />
+        <EmptyState size="l" ridges title={MAY_NOT.readStockMovements} />
       ) : (
         <EmptyState
           size="l"

@@ -1,3 +1,4 @@
+import { MAY_NOT } from '@marwinto/shared/access';
 import type { OriginalSale } from '@marwinto/shared/bridge';
 import { amountText, safeAdd } from '@marwinto/shared/money';
 import { use } from 'react';
@@ -36,7 +37,7 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
   const { returnQuantity, settlementTarget, settled } = sale;
   const unpaid = settlementTarget?.expectedUnpaid ?? 0;
   const canReturn = mayReturn && !sale.cancelled && returnQuantity > 0;
-  const refusal = mayReturn ? (sale.returnRefusal ?? '没有可退的商品') : '当前账号无权开具销售退换货单';
+  const refusal = mayReturn ? (sale.returnRefusal ?? '没有可退的商品') : MAY_NOT.takeReturns;
   const options: readonly Option<AfterSale>[] = [
     { value: 'collect', label: '收余款', disabled: unpaid <= 0 },
     { value: 'return', label: <Returnable quantity={returnQuantity} />, disabled: !canReturn },

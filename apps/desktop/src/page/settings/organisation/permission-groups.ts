@@ -1,4 +1,7 @@
-import { PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY } from '@marwinto/shared/access';
+import {
+  PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY,
+  PURCHASE_PRICE_PERMISSION,
+} from '@marwinto/shared/access';
 import type { OrgAdminData } from '@marwinto/shared/bridge';
 
 type PermissionTree = OrgAdminData['permissionTree'];
@@ -10,8 +13,6 @@ export interface PermissionGroup {
   readonly label: string;
   readonly entries: readonly { readonly code: string; readonly label: string }[];
 }
-
-const PRICE_VISIBILITY = 'sensitive.price.purchase';
 
 export function flattenPermissionTree(tree: PermissionTree): readonly PermissionGroup[] {
   return flatten(tree, '', '');
@@ -40,7 +41,7 @@ export function groupByRoot(
 /** Ticks or unticks a permission, and what can't be had without it. */
 export function tickPermission(code: string, isGranted: boolean): Readonly<Record<string, boolean>> {
   const needing = PURCHASE_FLOW_PERMISSIONS_REQUIRING_PRICE_VISIBILITY;
-  if (isGranted && needing.includes(code)) return { [PRICE_VISIBILITY]: true, [code]: true };
-  if (isGranted || code !== PRICE_VISIBILITY) return { [code]: isGranted };
+  if (isGranted && needing.includes(code)) return { [PURCHASE_PRICE_PERMISSION]: true, [code]: true };
+  if (isGranted || code !== PURCHASE_PRICE_PERMISSION) return { [code]: isGranted };
   return Object.fromEntries([code, ...needing].map((lost) => [lost, false]));
 }
