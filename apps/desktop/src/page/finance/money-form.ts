@@ -35,8 +35,8 @@ abstract class MoneyForm<More extends object> {
   protected readonly desk: FinanceDesk;
   protected readonly request = new FormRequestId();
   private readonly empty: Partial<Fields & More>;
-  /** The form's content when a submission got no answer. The server may have booked it. */
-  private unsettled: string | undefined;
+  /** What was sent when a submission got no answer. The server may have booked it. */
+  private unsettled: { readonly fields: Fields & More; readonly partnerId: string | undefined } | undefined;
 
   constructor(desk: FinanceDesk, fields: More, empty: Partial<More>) {
     this.desk = desk;
@@ -64,17 +64,20 @@ abstract class MoneyForm<More extends object> {
     this.unsettled = undefined;
   }
 
-  protected get typed(): string {
-    return JSON.stringify(this.store.get());
+  /** An expense has none. */
+  protected get partner(): AdminPartnerItem | undefined {
+    return undefined;
   }
 
-  /** Takes over the server's late word that the bill is booked. A next bill that is typed by now stays. */
+  /** Takes over the server's late word that the bill is booked. Of the next bill stays what is typed by now. */
   noteConfirmed(trades: readonly SettledRetailCheckout[]): void {
     const own = trades.find(({ clientRequestId }) => clientRequestId === this.request.current);
     if (!own) return;
-    const isNext = this.unsettled !== undefined && this.unsettled !== this.typed;
-    if (isNext) this.rotate();
-    else this.reset();
+    const { unsettled } = this;
+    const fields = this.store.get();
+    const isOfAnother = unsettled !== undefined && unsettled.partnerId !== this.partner?.id;
+    this.goOn(isOfAnother ? fields : changesSince(unsettled?.fields ?? fields, fields));
+    const isNext = this.store.get().amount !== null;
     const status = `已确认入账${own.billNo ? `（单号 ${own.billNo}）` : ''}`;
     this.desk.store.set({ error: '', status: isNext ? `上一笔${status}，现在填的这笔还没有入账` : status });
   }
@@ -93,15 +96,16 @@ abstract class MoneyForm<More extends object> {
         void this.submit();
       },
     };
-    const { typed } = this;
     const sent = this.store.get();
+    const partnerId = this.partner?.id;
     await this.desk.book({
       write,
       success,
       onWritten: () => this.goOn(changesSince(sent, this.store.get())),
       conflict: answers,
       onFailure: (cause) => {
-        if (cause instanceof Error && isRetailBlockingErrorMessage(cause.message)) this.unsettled = typed;
+        const isUnanswered = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
+        if (isUnanswered) this.unsettled = { fields: sent, partnerId };
       },
     });
   }
@@ -117,12 +121,8 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
     super(desk, { remark: '' }, { remark: '' });
   }
 
-  protected get partner(): AdminPartnerItem | undefined {
+  protected override get partner(): AdminPartnerItem | undefined {
     return this.desk.partners.store.get().chosen;
-  }
-
-  protected override get typed(): string {
-    return `${this.partner?.id} ${super.typed}`;
   }
 
   /** Says why the bill can't be booked, until the bill or its partner changes. */
@@ -131,7 +131,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
     const changes = { subscribe: (listener: () => void) => subscribeAll(stores, listener) };
     this.desk.refuse(
       problem,
-      changesOf(changes, () => this.typed),
+      changesOf(changes, () => JSON.stringify([this.partner?.id, this.store.get()])),
     );
   }
 
