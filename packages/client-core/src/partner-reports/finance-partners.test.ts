@@ -7,9 +7,9 @@ import { openTestDatabase } from '../database/testing/test-database.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import {
   type PartnerReports,
+  PartnerStatements,
   type ReportedDocumentLine,
   readPartnerProductRanking,
-  readPartnerStatement,
 } from './finance-partners.ts';
 
 const as = (...permissions: string[]): CatalogScope => ({
@@ -83,7 +83,11 @@ beforeEach(async () => {
 
 it('gives each document of a statement its own lines', async () => {
   const range = { startDay: ' 2026-01-02 ', endDay: ' ' };
-  const statement = await readPartnerStatement(database, as('sales.final_payment'), customer, reports, range);
+  const statement = await new PartnerStatements(database, reports).read(
+    as('sales.final_payment'),
+    customer,
+    range,
+  );
   expect(statement).toMatchObject({
     partnerName: '张三',
     balance: -120,
@@ -107,7 +111,7 @@ it('gives each document of a statement its own lines', async () => {
 
 it('hides what goods cost from those who only buy', async () => {
   const read = (...permissions: string[]) =>
-    readPartnerStatement(database, as(...permissions), supplier, reports);
+    new PartnerStatements(database, reports).read(as(...permissions), supplier);
   const { flows, ...statement } = await read('goods.purchase.create');
   expect(statement).not.toHaveProperty('balanceLabel');
   expect(flows[0]?.lines).toEqual([

@@ -12,6 +12,7 @@ import type {
   RankingSort,
   StatementFlow,
   StatementLineSummary,
+  StatementOptions,
 } from '@marwinto/shared/bridge';
 import type { InclusiveDayRange } from '@marwinto/shared/calendar';
 import { type CustomerAssetPeriod, describePartnerBalanceDisplay } from '@marwinto/shared/finance';
@@ -28,7 +29,6 @@ import {
   resolveAdminDayRange,
 } from '../reads/index.ts';
 import { findProductBills } from './document-lines.ts';
-import type { StatementPage } from './statements.ts';
 
 /** An event on a partner's account. */
 export interface ReportedStatementItem
@@ -62,9 +62,8 @@ export interface ReportedStatement
     | 'periodMoneyIn'
     | 'periodMoneyOut'
   > {
+  /** The newest first. */
   readonly periodItems: readonly ReportedStatementItem[];
-  readonly hasMore?: true;
-  readonly firstEventDate?: Date;
   /** Present for a customer who has stored value. */
   readonly storedValueSummary?: CustomerAssetPeriod | undefined;
 }
@@ -83,7 +82,7 @@ type ReportRequest = PartnerRef &
 export interface PartnerReports {
   /** Hands the work reports that all see one state of the database. */
   withConsistentRead<Result>(work: (reports: PartnerReports) => Promise<Result>): Promise<Result>;
-  getStatementSummary(request: ReportRequest, page?: StatementPage): Promise<ReportedStatement>;
+  getStatementSummary(request: ReportRequest): Promise<ReportedStatement>;
   getCustomerDocumentLinesForBills(
     tenantId: string,
     billNos: readonly string[],
@@ -107,43 +106,84 @@ const DOCUMENTS_WITH_LINES: Readonly<Record<PartnerType, readonly string[]>> = {
   supplier: ['purchase_order', 'purchase_return'],
 };
 
-/** The events between the shop and one partner, with the goods of each document. */
-export async function readPartnerStatement(
-  database: Database,
-  scope: CatalogScope,
-  partner: PartnerRef,
-  reports: PartnerReports,
-  options: DayRange & StatementPage = {},
-): Promise<PartnerStatementView> {
-  const { partnerType } = partner;
-  assertMayViewStatement(scope, partnerType);
-  const partnerName = requirePartnerName(database, scope, partner);
-  const request = requestOf(scope, partner, options);
-  const showsPrices = mayViewPrices(scope, partnerType);
-  const { statement, lines } = await reports.withConsistentRead(async (reads) => {
-    const statement = await reads.getStatementSummary(request, options);
-    return { statement, lines: await readLines(reads, request, statement.periodItems) };
-  });
-  const { periodItems, hasMore, firstEventDate, storedValueSummary, ...totals } = statement;
-  const { closingBalance: balance } = totals;
-  const { storedValueLabel } = describePartnerBalanceDisplay(partnerType, balance, { scopeLabel: '本店' });
-  return {
-    ...partner,
-    ...givenDays(options),
-    partnerName,
-    balance,
-    ...(storedValueLabel && { balanceLabel: storedValueLabel }),
-    openingBalance: totals.openingBalance,
-    closingBalance: balance,
-    periodAccountIncrease: totals.periodAccountIncrease,
-    periodAccountDecrease: totals.periodAccountDecrease,
-    periodMoneyIn: totals.periodMoneyIn,
-    periodMoneyOut: totals.periodMoneyOut,
-    ...(storedValueSummary && { storedValueSummary }),
-    ...(firstEventDate && { firstEventAt: firstEventDate.getTime() }),
-    flows: periodItems.map((item) => toFlow(item, lines.get(keyOf(item)), showsPrices)),
-    ...(hasMore && { hasMore }),
-  };
+/** Tells what happened between the shop and one partner, with the goods of each document. */
+export class PartnerStatements {
+  private readonly database: Database;
+  private readonly reports: PartnerReports;
+  /** The statement that was read last: its older events come from here, whatever is booked meanwhile. */
+  private last: { readonly request: string; readonly statement: ReportedStatement } | undefined;
+
+  constructor(database: Database, reports: PartnerReports) {
+    this.database = database;
+    this.reports = reports;
+  }
+
+  async read(
+    scope: CatalogScope,
+    partner: PartnerRef,
+    options: StatementOptions = {},
+  ): Promise<PartnerStatementView> {
+    const { partnerType } = partner;
+    assertMayViewStatement(scope, partnerType);
+    const partnerName = requirePartnerName(this.database, scope, partner);
+    const request = requestOf(scope, partner, options);
+    const { statement, part, flows } = await this.reports.withConsistentRead(async (reads) => {
+      const statement = await this.findStatement(reads, request, options);
+      const part = selectPart(statement.periodItems, options);
+      return { statement, part, flows: await readFlows(reads, scope, request, part.items) };
+    });
+    const { closingBalance: balance, storedValueSummary } = statement;
+    const { storedValueLabel } = describePartnerBalanceDisplay(partnerType, balance, { scopeLabel: '本店' });
+    const first = statement.periodItems.at(-1);
+    return {
+      ...partner,
+      ...givenDays(options),
+      partnerName,
+      balance,
+      ...(storedValueLabel && { balanceLabel: storedValueLabel }),
+      openingBalance: statement.openingBalance,
+      closingBalance: balance,
+      periodAccountIncrease: statement.periodAccountIncrease,
+      periodAccountDecrease: statement.periodAccountDecrease,
+      periodMoneyIn: statement.periodMoneyIn,
+      periodMoneyOut: statement.periodMoneyOut,
+      ...(storedValueSummary && { storedValueSummary }),
+      ...(first && { firstEventAt: first.eventDate.getTime() }),
+      flows,
+      ...(part.hasMore && { hasMore: true }),
+    };
+  }
+
+  private async findStatement(
+    reports: PartnerReports,
+    request: ReportRequest,
+    { after }: StatementOptions,
+  ): Promise<ReportedStatement> {
+    const asked = JSON.stringify(request);
+    if (!after || this.last?.request !== asked) {
+      this.last = { request: asked, statement: await reports.getStatementSummary(request) };
+    }
+    return this.last.statement;
+  }
+}
+
+function selectPart(
+  items: readonly ReportedStatementItem[],
+  { after, limit = items.length }: StatementOptions,
+): { readonly items: readonly ReportedStatementItem[]; readonly hasMore: boolean } {
+  const start = after ? findPlaceAfter(items, after) : 0;
+  const end = start + limit;
+  return { items: items.slice(start, end), hasMore: end < items.length };
+}
+
+/** Where the events begin that follow another one, which may have been voided since. */
+function findPlaceAfter(
+  items: readonly ReportedStatementItem[],
+  { id, occurredAt }: NonNullable<StatementOptions['after']>,
+): number {
+  const place = items.findIndex((item) => item.id === id || item.eventDate.getTime() < occurredAt);
+  if (place < 0) return items.length;
+  return items[place]?.id === id ? place + 1 : place;
 }
 
 /** The bills behind the figures of a ranked product, each with the lines of that product alone. */
@@ -154,9 +194,16 @@ export async function readRankedProductBills(
   { productBusinessId, productCode, partnerType, partnerId, ...range }: RankedProductRequest,
 ): Promise<StatementFlow[]> {
   const partner = { partnerType, partnerId };
+  assertMayViewStatement(scope, partnerType);
+  requirePartnerName(database, scope, partner);
+  const request = requestOf(scope, partner, range);
   const product = { productBusinessId, productCode };
   const billNos = findProductBills(database, scope.tenantId, partnerType, product);
-  const { flows } = await readPartnerStatement(database, scope, partner, reports, { ...range, billNos });
+  const flows = await reports.withConsistentRead(async (reads) => {
+    const { periodItems } = await reads.getStatementSummary(request);
+    const items = periodItems.filter(({ eventNo }) => billNos.has(eventNo));
+    return await readFlows(reads, scope, request, items);
+  });
   // Very old lines name their code alone.
   const isOfProduct = (line: StatementLineSummary): boolean =>
     line.productBusinessId ? line.productBusinessId === productBusinessId : line.productCode === productCode;
@@ -263,11 +310,12 @@ function keyOf({ eventType, eventNo }: Pick<ReportedStatementItem, 'eventType' |
   return `${eventType}:${eventNo}`;
 }
 
-async function readLines(
+async function readFlows(
   reports: PartnerReports,
+  scope: CatalogScope,
   { tenantId, partnerType }: ReportRequest,
   items: readonly ReportedStatementItem[],
-): Promise<LinesByBillNo> {
+): Promise<StatementFlow[]> {
   const lines = new Map<string, readonly ReportedDocumentLine[]>();
   for (const eventType of DOCUMENTS_WITH_LINES[partnerType]) {
     const ofType = items.filter((item) => item.eventType === eventType);
@@ -278,7 +326,8 @@ async function readLines(
       : reports.getSupplierDocumentLinesForBills(tenantId, billNos, eventType));
     for (const [eventNo, ofBill] of byBillNo) lines.set(keyOf({ eventType, eventNo }), ofBill);
   }
-  return lines;
+  const showsPrices = mayViewPrices(scope, partnerType);
+  return items.map((item) => toFlow(item, lines.get(keyOf(item)), showsPrices));
 }
 
 function toFlow(

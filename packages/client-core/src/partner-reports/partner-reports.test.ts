@@ -1,3 +1,4 @@
+import type { StatementOptions } from '@marwinto/shared/bridge';
 import { safeAdd } from '@marwinto/shared/money';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { openShop } from '@marwinto/tools/shop';
@@ -14,9 +15,8 @@ import { CUSTOMER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { executeFinanceWriteCommand } from '../finance/index.ts';
 import { MANAGER, StockRoom, SUPPLIER } from '../inventory/testing/index.ts';
-import { readRankedProductBills } from './finance-partners.ts';
+import { PartnerStatements, readRankedProductBills } from './finance-partners.ts';
 import { PartnerReportService } from './service.ts';
-import type { StatementPage } from './statements.ts';
 
 const customer = { tenantId: TENANT, shopId: SHOP, partnerType: 'customer', partnerId: CUSTOMER } as const;
 const supplier = { ...customer, partnerType: 'supplier', partnerId: SUPPLIER } as const;
@@ -103,27 +103,35 @@ describe('the statement of a customer', () => {
     });
   });
 
-  it('is read bit by bit, with the sums of the whole', async () => {
-    const days = [1, 2, 3, 4, 5];
+  it('is read bit by bit, whatever happens meanwhile', async () => {
     const adjustment = { partner_id: CUSTOMER, partner_type: 'customer', flow_type: 'adjust' } as const;
-    await storeCurrentRows(
-      room.database,
-      PartnerArFlow,
-      ...days.map((day) => ({ ...adjustment, amount: day, reference_no: `ADJ-${day}`, occurred_at: day })),
-    );
-    const read = async (page: StatementPage) => {
-      const summary = await room.runtime.partnerReports.getStatementSummary(customer, page);
-      expect(summary).toMatchObject({ periodAccountIncrease: 15, firstEventDate: new Date(1) });
-      const { periodItems: items, hasMore = false } = summary;
-      return { last: items.at(-1)?.id ?? '', amounts: items.map(({ arDelta }) => arDelta), hasMore };
+    const adjust = (...amounts: readonly number[]) =>
+      storeCurrentRows(
+        room.database,
+        PartnerArFlow,
+        ...amounts.map((amount) => ({
+          ...{ ...adjustment, amount, reference_no: `ADJ-${amount}`, occurred_at: amount },
+        })),
+      );
+    await adjust(1, 2, 3, 4, 5);
+    const open = () => new PartnerStatements(room.database, room.runtime.partnerReports);
+    const read = async (statements: PartnerStatements, options: StatementOptions) => {
+      const { flows, ...view } = await statements.read(MANAGER, customer, options);
+      const { periodAccountIncrease: sum, hasMore = false } = view;
+      return { amounts: flows.map(({ arDelta }) => arDelta), sum, hasMore, last: flows.at(-1) };
     };
-    const newest = await read({ limit: 2 });
-    expect(newest).toMatchObject({ amounts: [5, 4], hasMore: true });
-    const after = { id: newest.last, occurredAt: 4 };
-    expect(await read({ after, limit: 2 })).toMatchObject({ amounts: [3, 2], hasMore: true });
-    expect(await read({ after })).toMatchObject({ amounts: [3, 2, 1], hasMore: false });
+    const statements = open();
+    const { last: after, ...newest } = await read(statements, { limit: 2 });
+    expect(newest).toEqual({ amounts: [5, 4], sum: 15, hasMore: true });
+    await adjust(6);
+    const older = { amounts: [3, 2], sum: 15, hasMore: true };
+    expect(await read(statements, { after, limit: 2 })).toMatchObject(older);
+    // A process that has started since doesn't know the first part.
+    const all = { amounts: [3, 2, 1], sum: 21, hasMore: false };
+    expect(await read(open(), { after, limit: 3 })).toMatchObject(all);
     const voided = { id: 'voided since', occurredAt: 3 };
-    expect(await read({ after: voided })).toMatchObject({ amounts: [2, 1], hasMore: false });
+    expect(await read(open(), { after: voided })).toMatchObject({ amounts: [2, 1] });
+    expect(await read(statements, { limit: 1 })).toMatchObject({ amounts: [6], sum: 21 });
   });
 
   it('merges the lines of a document that are the same goods', async () => {

@@ -11,12 +11,7 @@ import {
 } from './document-lines.ts';
 import { getPartnerLedger, type LedgerRequest, type PartnerLedgerEntry } from './ledger.ts';
 import type { PartnerReportScope } from './partner-scope.ts';
-import {
-  getPartnerStatements,
-  getStatementSummary,
-  type StatementPage,
-  type StatementRequest,
-} from './statements.ts';
+import { getPartnerStatements, getStatementSummary, type StatementRequest } from './statements.ts';
 import {
   getCustomerGoodsSummary,
   getPartnerBusinessDocs,
@@ -71,8 +66,8 @@ export class PartnerReportService extends BaseDomainService {
     return this.reads.withConsistentRead((reads) => work(new PartnerReportService(this.database, reads)));
   }
 
-  getStatementSummary(scope: PartnerReportScope, page?: StatementPage): Promise<PartnerStatementSummary> {
-    return this.read((database) => getStatementSummary(database, scope, page));
+  getStatementSummary(scope: PartnerReportScope): Promise<PartnerStatementSummary> {
+    return this.read((database) => getStatementSummary(database, scope));
   }
 
   async getCustomerDocumentLines(

@@ -1,6 +1,6 @@
 import { measureEach, report } from '@marwinto/tools/bench';
 import { openShop } from '@marwinto/tools/shop';
-import { readPartnerProductRanking, readPartnerStatement } from '../partner-reports/index.ts';
+import { PartnerStatements, readPartnerProductRanking } from '../partner-reports/index.ts';
 import { listPartnersPageForAdmin } from '../partners/index.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
 import { readDocumentDebt } from './document-debt.ts';
@@ -18,6 +18,7 @@ interface Customer {
 const { database, tenantId, close } = openShop({ skus: 100_000, movements: 1_000_000 });
 await new PartnerAccountProjectionService(database).initialBuildForTenant(tenantId);
 const reports = new PartnerReportService(database);
+const statements = new PartnerStatements(database, reports);
 
 const customers = database.storage.all<Customer>(
   `select customer_id as id, shop_id as shopId, count(*) as sales, max(bill_no) as lastSale
@@ -34,7 +35,7 @@ for (const [name, { id: partnerId, shopId, lastSale }, maxMs] of [
 ] as const) {
   const scope = { online: true, tenantId, shopId, userId: '', permissions: ['*'] };
   const partner = { partnerType: 'customer', partnerId } as const;
-  const statement = await measureEach(() => readPartnerStatement(database, scope, partner, reports, month));
+  const statement = await measureEach(() => statements.read(scope, partner, month));
   report(`a month's statement of ${name}`, statement, { maxMs });
   const ranking = await measureEach(() =>
     readPartnerProductRanking(database, scope, partner, reports, month),
@@ -42,15 +43,24 @@ for (const [name, { id: partnerId, shopId, lastSale }, maxMs] of [
   report(`a month's products of ${name}`, ranking, { maxMs });
   const page = async () => {
     listPartnersPageForAdmin(database, scope, 'customer');
-    await readPartnerStatement(database, scope, partner, reports, month);
+    await statements.read(scope, partner, month);
     await readPartnerProductRanking(database, scope, partner, reports, month);
   };
   report(`all that the page of ${name} shows`, await measureEach(page), { maxMs: 100 });
-  const year = () => readPartnerStatement(database, scope, partner, reports, { startDay: '2025-02-01' });
+  const year = () => statements.read(scope, partner, { startDay: '2025-02-01' });
   report(`a year's statement of ${name}`, await measureEach(year, { rounds: 5 }), { maxMs: 10 * maxMs });
-  const allYears = () => readPartnerStatement(database, scope, partner, reports, { limit: 100 });
+  const allYears = () => statements.read(scope, partner, { limit: 100 });
   report(`what the list shows of all years of ${name}`, await measureEach(allYears, { rounds: 5 }), {
     maxMs: 10 * maxMs,
+  });
+  const toTheFirst = async () => {
+    let part = await statements.read(scope, partner, { limit: 30 });
+    while (part.hasMore) {
+      part = await statements.read(scope, partner, { limit: 100, after: part.flows.at(-1) });
+    }
+  };
+  report(`scrolling down all years of ${name}`, await measureEach(toTheFirst, { rounds: 3 }), {
+    maxMs: 50 * maxMs,
   });
   const sale = { kind: 'sales_order', billNo: lastSale, openingArDelta: 0 } as const;
   const debt = await measureEach(() =>

@@ -1,5 +1,4 @@
 import type { Database } from '@marwinto/object-store';
-import type { StatementOptions } from '@marwinto/shared/bridge';
 import { calculateAssetPeriod } from '@marwinto/shared/finance';
 import {
   buildPartnerStatementItems,
@@ -33,12 +32,6 @@ import {
 import { readStatementSettlements } from './statement-settlements.ts';
 
 export type StatementRequest = Omit<PartnerReportScope, 'startDate' | 'endDate'> & StatementSelection;
-
-/** A part of a statement: so many events, the newest of all or of those behind another one. */
-export interface StatementPage extends Pick<StatementOptions, 'limit' | 'after'> {
-  /** The documents to which the events are limited. */
-  readonly billNos?: ReadonlySet<string>;
-}
 
 /** The last moment that a date can hold. */
 const END_OF_TIME = new Date(8.64e15);
@@ -149,27 +142,19 @@ function withQuantityTexts(
   });
 }
 
-/** The balances come from the account, the totals from all events of the period, however few are wanted. */
-export function getStatementSummary(
-  database: Database,
-  scope: PartnerReportScope,
-  page: StatementPage = {},
-): PartnerStatementSummary {
+/** The balances come from the account, the totals from what is listed. Its goods are told by their lines, not in a text. */
+export function getStatementSummary(database: Database, scope: PartnerReportScope): PartnerStatementSummary {
   const { startDate, endDate, ...partner } = scope;
   const { tenantId, partnerId, partnerType, shopId } = partner;
-  const items = listItems(database, { ...partner, filters: { startDate, endDate } });
-  const shown = selectPage(items, page);
-  const first = items.at(-1);
+  const periodItems = listItems(database, { ...partner, filters: { startDate, endDate } });
   const storedValue =
     partnerType === 'customer'
       ? loadScopedCustomerAssetFlows(database, tenantId, partnerId, shopId, 'stored_value')
       : [];
   return {
     ...readPartnerBalances(database, scope),
-    periodItems: withQuantityTexts(database, tenantId, shown),
-    ...(shown.length === page.limit && shown.at(-1) !== first && { hasMore: true }),
-    ...(first && { firstEventDate: first.eventDate }),
-    ...summarizePartnerStatementItems(items),
+    periodItems,
+    ...summarizePartnerStatementItems(periodItems),
     ...(storedValue.length > 0 && {
       storedValueSummary: calculateAssetPeriod(
         storedValue,
@@ -179,17 +164,4 @@ export function getStatementSummary(
       ),
     }),
   };
-}
-
-function selectPage(
-  items: readonly PartnerStatementItem[],
-  { limit, after, billNos }: StatementPage,
-): readonly PartnerStatementItem[] {
-  if (billNos) return items.filter(({ eventNo }) => billNos.has(eventNo));
-  if (!after) return items.slice(0, limit);
-  const place = items.findIndex(({ id }) => id === after.id);
-  // The event may have been voided since, so its time tells the place.
-  const isOlder = ({ eventDate }: PartnerStatementItem): boolean => eventDate.getTime() < after.occurredAt;
-  const older = place < 0 ? items.filter(isOlder) : items.slice(place + 1);
-  return older.slice(0, limit);
 }

@@ -14,7 +14,7 @@ import {
 import { OTHER_SHOP, SELLER, SHOP, TENANT } from '../database/testing/shop.ts';
 import { storeCurrentRows } from '../documents/testing/rows.ts';
 import { OperationLogService } from '../master-data/index.ts';
-import { PartnerReportService, readPartnerStatement } from '../partner-reports/index.ts';
+import { PartnerReportService, PartnerStatements } from '../partner-reports/index.ts';
 import { TestCatalogue } from '../products/testing/catalogue.ts';
 import { PartnerAccountProjectionService } from '../projections/index.ts';
 import { billGoodsFilters, type ProductSearchFilters } from '../search/index.ts';
@@ -291,8 +291,8 @@ it('a deleted customer comes back with his stored value, from whom no money is t
   ]);
   expect(listFinancePartners(database, scope, 'customer', '', { includesDeleted: true })).toEqual([]);
   const partner = { partnerType: 'customer', partnerId: id } as const;
-  const statement = readPartnerStatement(database, scope, partner, new PartnerReportService(database));
-  expect(await statement).toMatchObject({ partnerName: '张三 (已删除)' });
+  const statements = new PartnerStatements(database, new PartnerReportService(database));
+  expect(await statements.read(scope, partner)).toMatchObject({ partnerName: '张三 (已删除)' });
   await storeCurrentRows(database, CustomerAssetFlow, { ...flow, delta: -100 });
   expect(list('customer').items).toEqual([]);
 });

@@ -15,8 +15,8 @@ import { listDocumentTimelineAdmin } from '../document-center/index.ts';
 import { MANAGER, OTHER_MANAGER } from '../inventory/testing/index.ts';
 import {
   PartnerReportService,
+  PartnerStatements,
   readPartnerProductRanking,
-  readPartnerStatement,
 } from '../partner-reports/index.ts';
 import { listPartnersPageForAdmin } from '../partners/index.ts';
 import {
@@ -219,12 +219,13 @@ async function listFlows(year: TradingYear, scope: CatalogScope) {
 async function comparePartners(year: TradingYear, scope: CatalogScope, name: string): Promise<void> {
   const { database } = year.room;
   const reports = new PartnerReportService(database);
+  const statements = new PartnerStatements(database, reports);
   const traded = { customer: 0, supplier: 0 };
   for (const partnerType of ['customer', 'supplier'] as const) {
     const { items } = listPartnersPageForAdmin(database, scope, partnerType);
     for (const partnerId of year.partners[partnerType]) {
       const partner = { partnerType, partnerId };
-      const read = (range = {}) => readPartnerStatement(database, scope, partner, reports, range);
+      const read = (range = {}) => statements.read(scope, partner, range);
       const sign = partnerType === 'customer' ? '' : '-';
       const flows = 'partner_ar_flows where shop_id = ? and partner_id = ?';
       const balance = sumLedger(year, `${sign}amount`, flows, scope.shopId, partnerId);

@@ -32,12 +32,8 @@ export interface PartnerStatementSummary extends StatementTotals {
   /** Positive: the customer owes the shop, or the shop the supplier. */
   readonly openingBalance: number;
   readonly closingBalance: number;
-  /** The newest first: all of the period, or those that were asked for. */
+  /** The newest first. */
   readonly periodItems: readonly PartnerStatementItem[];
-  /** Present when the list leaves out older items. */
-  readonly hasMore?: true;
-  /** The date of the first event in the period. */
-  readonly firstEventDate?: Date;
   /** Present for customers who have stored value. */
   readonly storedValueSummary?: CustomerAssetPeriod;
 }

@@ -10,7 +10,10 @@ import { createCatalogReader } from './catalog-reader.ts';
 import { currentGeneration, openCatalogDirectory } from './generation.ts';
 import { runIn, serveCustomers, type Times } from './testing/customers.ts';
 
-/** What a cashier does while a year's reports are read and a delivery note is matched, beside the same alone. */
+/**
+ * What a cashier does while a year's reports are read, a long statement is scrolled to its beginning and a delivery note
+ * is matched, beside the same alone.
+ */
 
 const SIZE = { skus: 100_000, movements: 1_000_000 };
 const ROUNDS = 6;
@@ -74,10 +77,19 @@ async function readReports(): Promise<void> {
   await run('readSellerRanking', year);
   await run('purchaseBreakdown', year);
   await run('staffDocuments', { ...year, staffId: userId });
+  await scrollThroughStatement();
   const start = performance.now();
   const { matches } = await run('matchPurchaseImage', note);
   matching.push(performance.now() - start);
   if (!matches.some(Boolean)) throw new Error('Nothing was matched');
+}
+
+async function scrollThroughStatement(): Promise<void> {
+  let part = await run('readPartnerStatement', 'customer', customerId, { limit: 30 });
+  while (part.hasMore) {
+    const after = part.flows.at(-1);
+    part = await run('readPartnerStatement', 'customer', customerId, { limit: 100, after });
+  }
 }
 
 async function readNote(): Promise<PurchaseImageInput> {

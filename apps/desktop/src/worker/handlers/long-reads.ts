@@ -5,8 +5,8 @@ import {
 } from '@marwinto/client-core/document-center';
 import { matchPurchaseImage } from '@marwinto/client-core/ocr';
 import {
+  PartnerStatements,
   readPartnerProductRanking,
-  readPartnerStatement,
   readRankedProductBills,
 } from '@marwinto/client-core/partner-reports';
 import {
@@ -33,6 +33,7 @@ export interface LongReadDeps {
 
 /** Reports, rankings, statements, the document centre, and what photographed notes mean. */
 export function createLongReads({ database, runtime }: LongReadDeps): Pick<CatalogHandlers, LongReadName> {
+  const statements = new PartnerStatements(database, runtime.partnerReports);
   return {
     listDocumentTimeline: (scope, options) => listDocumentTimelineAdmin(database, scope, options),
     listOperationLogs: (scope, options) => listOperationLogsAdmin(database, runtime.log, scope, options),
@@ -49,7 +50,7 @@ export function createLongReads({ database, runtime }: LongReadDeps): Pick<Catal
     slowSellerDocuments: (scope, request) => readSlowSellerDocuments(database, scope, request),
 
     readPartnerStatement: (scope, partnerType, partnerId, options) =>
-      readPartnerStatement(database, scope, { partnerType, partnerId }, runtime.partnerReports, options),
+      statements.read(scope, { partnerType, partnerId }, options),
     async readPartnerProductRanking(scope, partnerType, partnerId, { limit, ...options }) {
       const partner = { partnerType, partnerId };
       const { partnerReports } = runtime;
