@@ -1,7 +1,7 @@
 import type { PrinterPreferences } from '@marwinto/shared/bridge';
 import type { Log } from '../log-file.ts';
 import { printNetworkTicket } from './network.ts';
-import { type RawPrintProgram, sendWindowsRawBytes } from './raw-print.ts';
+import { sendWindowsRawBytes } from './raw-print.ts';
 
 /** 100 ms on, then 500 ms off, on the printer's first drawer connector. */
 const OPEN_DRAWER = Uint8Array.of(0x1b, 0x70, 0x00, 0x32, 0xfa);
@@ -11,7 +11,7 @@ const INACTIVITY_LIMIT_MS = 2000;
 
 /** The drawer is plugged into the thermal printer. */
 export async function openCashDrawer(
-  rawPrintProgram: RawPrintProgram | undefined,
+  rawPrintProgram: string | undefined,
   printer: PrinterPreferences,
   log: Log,
 ): Promise<void> {

@@ -10,33 +10,23 @@ const PRINT_LIMIT_MS = 15_000;
 const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 const MISSING = '未找到 Windows RAW 打印组件（raw-print.exe），请重新安装或构建桌面端';
 
-/**
- * The program that talks to the Windows spooler. `--list` prints the queues as JSON; with the name of a queue it sends
- * its standard input there as one job. Its exit code tells whether that worked, a code on its error output why not.
- */
-export interface RawPrintProgram {
-  readonly file: string;
-  /** Come before the program's own, for a program that an interpreter runs. */
-  readonly args?: readonly string[];
-}
-
 export interface RawJob {
   readonly printerName: string;
   readonly bytes: Uint8Array;
   readonly deviceKind: PrinterDeviceKind;
 }
 
-/** None on other systems than Windows. */
-export function findRawPrintProgram(): RawPrintProgram | undefined {
-  if (process.platform !== 'win32') return undefined;
-  return { file: process.execPath, args: [join(import.meta.dirname, 'raw-print-program.ts')] };
+/**
+ * The file of the program that talks to the Windows spooler; other systems have none. `--list` prints the queues as JSON;
+ * with the name of a queue the program sends its standard input there as one job. Its exit code tells whether that worked,
+ * a code on its error output why not.
+ */
+export function findRawPrintProgram(): string | undefined {
+  return process.platform === 'win32' ? join(import.meta.dirname, 'raw-print-program.ts') : undefined;
 }
 
 /** Who can't list them has none. */
-export async function listWindowsPrinters(
-  program: RawPrintProgram | undefined,
-  log: Log,
-): Promise<PrinterQueue[]> {
+export async function listWindowsPrinters(program: string | undefined, log: Log): Promise<PrinterQueue[]> {
   if (!program) return [];
   const { failure, stdout, stderr } = await run(program, '--list', { limitMs: LIST_LIMIT_MS });
   if (failure === undefined) {
@@ -52,7 +42,7 @@ export async function listWindowsPrinters(
 }
 
 export async function sendWindowsRawBytes(
-  program: RawPrintProgram | undefined,
+  program: string | undefined,
   { printerName, bytes, deviceKind }: RawJob,
   log: Log,
 ): Promise<void> {
@@ -70,7 +60,7 @@ export async function sendWindowsRawBytes(
     requestedPrinterName: requestedName || undefined,
     autoResolved: target.reason !== undefined && target.reason !== 'exact_online',
     resolveReason: target.reason,
-    exePath: program.file,
+    exePath: program,
     bytes: bytes.length,
     durationMs: Date.now() - started,
   };
@@ -84,12 +74,7 @@ export async function sendWindowsRawBytes(
   throw Object.assign(new Error(error), { userMessage: error.replace(`（${stderr || failure}）`, '') });
 }
 
-async function chooseQueue(
-  program: RawPrintProgram,
-  requestedName: string,
-  deviceKind: PrinterDeviceKind,
-  log: Log,
-) {
+async function chooseQueue(program: string, requestedName: string, deviceKind: PrinterDeviceKind, log: Log) {
   const printers = await listWindowsPrinters(program, log);
   // The queue may well be there when nobody could list it.
   if (printers.length === 0 && requestedName) return { printerName: requestedName, reason: undefined };
@@ -113,15 +98,15 @@ interface Outcome {
 }
 
 function run(
-  { file, args = [] }: RawPrintProgram,
+  program: string,
   argument: string,
   { input, limitMs }: { readonly input?: Uint8Array; readonly limitMs: number },
 ): Promise<Outcome> {
-  if (!existsSync(file)) return Promise.resolve({ failure: MISSING, stdout: '', stderr: '' });
+  if (!existsSync(program)) return Promise.resolve({ failure: MISSING, stdout: '', stderr: '' });
   return new Promise((resolve) => {
     const child = execFile(
-      file,
-      [...args, argument],
+      process.execPath,
+      [program, argument],
       { timeout: limitMs, windowsHide: true, maxBuffer: MAX_OUTPUT_BYTES },
       (error, stdout, stderr) => {
         const failure = error?.killed ? '打印组件没有响应' : error?.message;

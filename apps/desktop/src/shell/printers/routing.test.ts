@@ -203,7 +203,7 @@ describe('a queue of Windows', () => {
         process.exitCode = ${refusal === undefined ? 0 : 1};
       }`,
     );
-    return { window: noWindow, rawPrintProgram: { file: process.execPath, args: [script] }, log };
+    return { window: noWindow, rawPrintProgram: script, log };
   }
   const preferences: PrinterPreferences = { ...PREFERENCES, transport: 'win_raw_escpos', printerName: '' };
 
@@ -257,7 +257,7 @@ describe('a queue of Windows', () => {
   it('needs Windows and its program', async () => {
     const routes = { window: noWindow, rawPrintProgram: undefined, log };
     await expect(printSaleTicket(routes, TICKET, preferences)).rejects.toThrow('仅支持 Windows 系统');
-    const lost = { ...routes, rawPrintProgram: { file: join(directory, 'lost.exe') } };
+    const lost = { ...routes, rawPrintProgram: join(directory, 'lost.ts') };
     const named = { ...preferences, printerName: '前台' };
     await expect(printSaleTicket(lost, TICKET, named)).rejects.toThrow(/^未找到 Windows RAW 打印组件/);
   });

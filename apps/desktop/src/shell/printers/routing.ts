@@ -6,7 +6,7 @@ import { getLineWidth } from '@marwinto/shared/vocabulary';
 import { resolveDesktopPrinterDeviceKind } from '../device-preferences/index.ts';
 import type { Log } from '../log-file.ts';
 import { printNetworkTicket } from './network.ts';
-import { type RawPrintProgram, sendWindowsRawBytes } from './raw-print.ts';
+import { sendWindowsRawBytes } from './raw-print.ts';
 
 const CHECK_PRINTER = '请检查打印机';
 
@@ -15,7 +15,7 @@ export type PrintedTicket = Pick<DocumentTicket<PrintCommand>, 'title' | 'comman
 export interface PrintRoutes {
   readonly window: Pick<DesktopHost, 'print'>;
   /** Absent where there is no Windows spooler. */
-  readonly rawPrintProgram: RawPrintProgram | undefined;
+  readonly rawPrintProgram: string | undefined;
   readonly log: Log;
 }
 
