@@ -40,12 +40,11 @@ interface Import {
 
 const isDevelopmentFile = (file: string): boolean => /\.(test|bench)\.tsx?$|[\\/]testing[\\/]/.test(file);
 
-function sourcesIn(folder: string): string[] {
-  return globSync(`${folder}/**/*.{ts,tsx}`, {
-    cwd: root,
-    exclude: ['**/node_modules/**', '**/dist/**'],
-  }).filter((file) => !isDevelopmentFile(file));
+function filesIn(folder: string): string[] {
+  return globSync(`${folder}/**/*.{ts,tsx}`, { cwd: root, exclude: ['**/node_modules/**', '**/dist/**'] });
 }
+
+const sourcesIn = (folder: string): string[] => filesIn(folder).filter((file) => !isDevelopmentFile(file));
 
 function importsOf(file: string): Import[] {
   const source = readFileSync(join(root, file), 'utf8');
@@ -128,6 +127,19 @@ it('whoever needs a folder of packages/client-core asks its index', () => {
     const folder = folderOf(clientCore, target);
     return target === join(clientCore, folder, 'index.ts') || file.startsWith(join(clientCore, folder, '/'));
   }
+});
+
+it('whoever needs another package asks for it by its name, tests too', () => {
+  const placeOf = (file: string): string | undefined =>
+    /^(?:apps|packages)[\\/][^\\/]+|^tools/.exec(file)?.[0];
+  const wrong = filesIn('{apps,packages,tools,tests}').flatMap((file) =>
+    importsOf(file)
+      .filter(({ specifier }) => specifier.startsWith('.'))
+      .map(({ specifier }) => join(dirname(file), specifier))
+      .filter((target) => placeOf(target) && placeOf(target) !== placeOf(file))
+      .map((target) => `${file} imports ${target}`),
+  );
+  expect(wrong).toEqual([]);
 });
 
 it('no file waits for one that waits for it', () => {

@@ -3,13 +3,10 @@ import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { crc32, deflateSync } from 'node:zlib';
+import { findRawPrintProgram, openLog, printSaleTicket } from '@marwinto/desktop/testing';
+import { listPrinters, printPicture } from '@marwinto/desktop-host/testing';
 import type { PrinterPreferences } from '@marwinto/shared/bridge';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { openLog } from '../../apps/desktop/src/shell/log-file.ts';
-import { findRawPrintProgram } from '../../apps/desktop/src/shell/printers/raw-print.ts';
-import { printSaleTicket } from '../../apps/desktop/src/shell/printers/routing.ts';
-import { listPrinters } from '../../packages/desktop-host/src/printing/printers.ts';
-import { printPicture } from '../../packages/desktop-host/src/windows/picture-job.ts';
 
 /** A queue that sends its jobs to port 9100 of this computer. */
 const { TICKET_QUEUE: queue = '' } = process.env;

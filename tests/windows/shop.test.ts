@@ -3,13 +3,12 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { buildPrograms } from '@marwinto/desktop/build';
+import { connectSession, createPrinters } from '@marwinto/desktop/testing';
 import type { DesktopHost, Handler } from '@marwinto/desktop-host';
 import { type LoginCode, startLocalServer } from '@marwinto/local-server';
 import type { AccountBridge } from '@marwinto/shared/bridge';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { buildPrograms } from '../../apps/desktop/build.ts';
-import { connectSession } from '../../apps/desktop/src/shell/bridge/index.ts';
-import { createPrinters } from '../../apps/desktop/src/shell/printers/index.ts';
 
 const application = join(import.meta.dirname, '..', '..', 'apps', 'desktop');
 const directory = mkdtempSync(join(tmpdir(), '小店 数据 '));

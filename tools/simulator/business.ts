@@ -1,13 +1,13 @@
 import { copyFileSync, existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import {
   type FaultPlan,
   faultsBySeed,
   type LocalServer,
   type LocalServerOptions,
   startLocalServer,
-} from '../../apps/local-server/src/index.ts';
+} from '@marwinto/local-server';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import type { Random } from '../shop/random.ts';
 import type { Diary } from './diary.ts';
 import { Line } from './line.ts';

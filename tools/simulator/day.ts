@@ -1,5 +1,5 @@
 import { isRetrySyncAfterMergeError } from '@marwinto/client-core/sync';
-import { faultsBySeed } from '../../apps/local-server/src/index.ts';
+import { faultsBySeed } from '@marwinto/local-server';
 import { differencesFromServer } from './agreement.ts';
 import { faultsInAccounts, faultsInBooks, faultsInLists, faultsInOrder } from './books.ts';
 import type { Business, World } from './business.ts';

@@ -1,4 +1,4 @@
-import type { Answer, Fault, LocalServer, TrialRequest } from '../../apps/local-server/src/index.ts';
+import type { Answer, Fault, LocalServer, TrialRequest } from '@marwinto/local-server';
 import type { Random } from '../shop/random.ts';
 import { forgetBill } from './forgotten-bill.ts';
 import { withClockError } from './take-over.ts';

@@ -1,6 +1,6 @@
+import { desktopMigrations } from '@marwinto/desktop/testing';
 import { type MigrationAction, quoteIdentifier, type SqlRow, type Storage } from '@marwinto/object-store';
 import { resolveOrderPaymentStatus } from '@marwinto/shared/documents';
-import { desktopMigrations } from '../../apps/desktop/src/worker/storage.ts';
 import type { Random } from '../shop/random.ts';
 
 /** Where a file keeps the version of the schema with which it was last pulled. */

@@ -1,4 +1,4 @@
-import type { FaultPlan } from '../../apps/local-server/src/index.ts';
+import type { FaultPlan } from '@marwinto/local-server';
 import type { Random } from '../shop/random.ts';
 import type { LineFault, LineFaultPlan } from './line.ts';
 

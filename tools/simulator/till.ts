@@ -1,6 +1,21 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import type { GiveWay, MayPass } from '@marwinto/client-core/sync';
+import {
+  type CatalogSession,
+  confirmPreorderCheckoutInSession,
+  createHttpSenders,
+  createServerClients,
+  createSyncTransport,
+  desktopMigrations,
+  desktopSchema,
+  mapLocalSchemaVersionToProtocol,
+  openDesktopCatalogSession,
+  type ServerClients,
+  type SharePreordersHost,
+  type SyncTransport,
+  takeOverLocalEntries,
+} from '@marwinto/desktop/testing';
 import { readLocalEntries, type SqlRow } from '@marwinto/object-store';
 import type {
   ActionAnswer,
@@ -12,23 +27,6 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { SyncPullResponse, SyncRecord } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
-import { createHttpSenders } from '../../apps/desktop/src/shell/http/index.ts';
-import {
-  confirmPreorderCheckoutInSession,
-  createServerClients,
-  type ServerClients,
-  type SharePreordersHost,
-} from '../../apps/desktop/src/shell/services/index.ts';
-import { createSyncTransport } from '../../apps/desktop/src/shell/session/sync-transport.ts';
-import { openDesktopCatalogSession } from '../../apps/desktop/src/worker/catalog-session.ts';
-import type { CatalogSession } from '../../apps/desktop/src/worker/catalog-worker.ts';
-import type { SyncTransport } from '../../apps/desktop/src/worker/messages.ts';
-import {
-  desktopMigrations,
-  desktopSchema,
-  mapLocalSchemaVersionToProtocol,
-  takeOverLocalEntries,
-} from '../../apps/desktop/src/worker/storage.ts';
 import type { Random } from '../shop/random.ts';
 import { findMissing } from './books.ts';
 import type { Line } from './line.ts';

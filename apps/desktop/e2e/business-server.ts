@@ -7,7 +7,7 @@ import {
   type RecordedAnswers,
   startLocalServer,
 } from '@marwinto/local-server';
-import { Till } from '../../local-server/src/testing/till.ts';
+import { Till } from '@marwinto/local-server/testing';
 
 const LOOPBACK = '127.0.0.1';
 const LOGIN = /^authorization: bearer (\S+)/gim;

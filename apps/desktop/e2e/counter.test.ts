@@ -1,8 +1,7 @@
+import { readEscPos } from '@marwinto/client-core/printing/testing';
+import { Desk, type Till } from '@marwinto/local-server/testing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
-import { Desk } from '../../local-server/src/testing/desk.ts';
-import type { Till } from '../../local-server/src/testing/till.ts';
 import { CLERK, type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
 import type { User } from './user.ts';

@@ -1,7 +1,6 @@
+import { changesOf, Desk, type Till } from '@marwinto/local-server/testing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { changesOf, Desk } from '../../local-server/src/testing/desk.ts';
-import type { Till } from '../../local-server/src/testing/till.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 

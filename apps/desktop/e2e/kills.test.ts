@@ -1,10 +1,10 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { shiftIsoDay } from '@marwinto/shared/calendar';
+import { lineAmount, safeAdd, safeSubtract } from '@marwinto/shared/money';
+import { Random } from '@marwinto/tools/shop';
+import { differencesFromServer, faultsInBooks } from '@marwinto/tools/simulator';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { Random } from '../../../tools/shop/random.ts';
-import { differencesFromServer } from '../../../tools/simulator/agreement.ts';
-import { faultsInBooks } from '../../../tools/simulator/books.ts';
 import { createHome, removeHome } from './application.ts';
 import { BusinessServer } from './business-server.ts';
 import { Cashier, type Sight, type TypedBill } from './cashier.ts';
@@ -57,6 +57,8 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
   let cashier: Cashier;
   let shopId: string;
   let isRetail = false;
+  /** By the regular customer. */
+  let owed = 0;
   let story: string[] = [];
 
   beforeAll(async () => {
@@ -124,7 +126,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
       broughtBack.reduce((sum, goods) => sum + (goods.code === code ? goods.quantity : 0), 0);
     return {
       stock: Object.fromEntries(GOODS.map(({ code }) => [code, STOCK - quantityOf(code)])),
-      owed: total(({ bill, due }) => due - (bill.paid ?? due)),
+      owed,
       storedValue: TOP_UP - total(({ bill, due }) => (bill.method === '储值' ? due : 0)),
       points:
         total(({ bill, due, earnsPoints }) => {
@@ -186,8 +188,21 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     lengths[kind] = performance.now() - start;
     if (sight.kind !== 'sold') throw new Error(`Nothing was sold: ${JSON.stringify(sight)}`);
     const bill = { ...draft, billNo: sight.billNo, earnsPoints: isRetail };
-    sold.push(bill);
+    record(bill);
     return bill;
+  }
+
+  function record(sale: SoldBill): void {
+    const { bill, due } = sale;
+    sold.push(sale);
+    owed = safeAdd(owed, due, -(bill.paid ?? due));
+  }
+
+  /** What comes back pays debts first, and money goes out for the rest alone. At retail debts rest. */
+  function recordReturn({ billNo, bill }: SoldBill, quantity: number): void {
+    takenBack.push(billNo);
+    if (isRetail || bill.customer !== REGULAR) return;
+    owed = Math.max(0, safeSubtract(owed, lineAmount(bill.lines[0]?.price ?? 0, quantity)));
   }
 
   async function tradeThroughDeath(kinds: readonly Kind[]): Promise<void> {
@@ -202,7 +217,8 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
 
   /** Takes back one piece while a part dies, then the others. The first could happen twice, and the money with it. */
   async function takeBackThroughDeath(): Promise<void> {
-    const { billNo, bill } = await sell('cash', { lineCount: 1 });
+    const sale = await sell('cash', { lineCount: 1 });
+    const { billNo, bill } = sale;
     const quantity = bill.lines[0]?.quantity ?? 0;
     const takeBack = (count: number, remaining: number) => user.ask('returnSale', billNo, count, remaining);
     const lookUp = async () => (await user.ask('lookup', billNo)).returnQuantity;
@@ -222,11 +238,11 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
       if (left === quantity) await takeBack(1, quantity);
       expect(left, story[0]).toBe(quantity - 1);
     }, PATIENCE_MS);
-    takenBack.push(billNo);
+    recordReturn(sale, 1);
     if (quantity === 1) return;
     await takeBack(quantity - 1, quantity - 1);
     expect(await lookUp(), story[0]).toBe(0);
-    takenBack.push(billNo);
+    recordReturn(sale, quantity - 1);
   }
 
   async function bringBackThroughDeath(): Promise<void> {
@@ -261,7 +277,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     story = [`seed ${SEED}: killed over a bill that nobody has paid`];
     await kill(random.pick(['shell', 'browser', 'computer']));
     expect(await cashier.look()).toMatchObject({ kind: 'draft', bill: draft.bill, due: draft.due });
-    sold.push(await finish(draft, 'credit'));
+    record(await finish(draft, 'credit'));
   }
 
   async function sellThroughDeath(kind: Kind): Promise<void> {
@@ -275,7 +291,7 @@ describe.runIf(process.platform === 'linux')('a till that is killed', () => {
     await sleep(delay);
     await kill(victim);
     await paying;
-    sold.push(await finish(draft, kind));
+    record(await finish(draft, kind));
   }
 
   async function kill(victim: (typeof VICTIMS)[number]): Promise<void> {

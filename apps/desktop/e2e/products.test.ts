@@ -1,7 +1,7 @@
+import type { Till } from '@marwinto/local-server/testing';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { Till } from '../../local-server/src/testing/till.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 

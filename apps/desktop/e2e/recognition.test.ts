@@ -1,9 +1,9 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { orderLine, RECORDED_ANSWERS } from '@marwinto/local-server/testing';
 import { RECORDED_GOODS, RECORDED_PURCHASE_NOTES } from '@marwinto/shared/ocr/testing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { orderLine, RECORDED_ANSWERS } from '../../local-server/src/testing/recorded-answers.ts';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 

@@ -1,12 +1,12 @@
 import { globSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import type { Till } from '@marwinto/local-server/testing';
 import { safeAdd } from '@marwinto/shared/money';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { snakeToCamel } from '@marwinto/shared/text';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import type { Till } from '../../local-server/src/testing/till.ts';
 import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
 import { PATIENCE_MS, type User } from './user.ts';
 

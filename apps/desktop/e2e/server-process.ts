@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
-import type { ServerReady } from '../../local-server/src/main.ts';
+import type { ServerReady } from '@marwinto/local-server';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', 'local-server', 'src', 'main.ts');
 

@@ -1,6 +1,6 @@
+import { readEscPos } from '@marwinto/client-core/printing/testing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { readEscPos } from '../../../packages/client-core/src/printing/testing/paper.ts';
 import { createHome, type RunningApplication, removeHome, startApplication } from './application.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import { writeWhole } from '@marwinto/desktop-host/replace-file';
+import type { ServerFailure, ServerReady } from '@marwinto/local-server';
 import { isForTechnicians } from '@marwinto/shared/errors';
-import type { ServerFailure, ServerReady } from '../../../local-server/src/main.ts';
 
 const PROGRAM = join(import.meta.dirname, '..', '..', '..', 'local-server', 'src', 'main.ts');
 const RESTART_DELAY_MS = 1000;

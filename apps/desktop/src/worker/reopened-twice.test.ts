@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { type OpenServer, openServer } from '@marwinto/local-server/testing';
 import { Storage } from '@marwinto/object-store';
 import type { ActionAnswer, ActionArguments, ActionName } from '@marwinto/shared/bridge';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { type OpenServer, openServer } from '../../../local-server/src/testing/open-server.ts';
 import { openDesktopCatalogSession } from './catalog-session.ts';
 import { desktopMigrations, desktopSchema } from './storage.ts';
 

@@ -1,11 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { changesOf, created, openShop, told } from '@marwinto/client-core/conflicts/testing';
 import { describe, expect, it } from 'vitest';
-import {
-  changesOf,
-  created,
-  openShop,
-  told,
-} from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
 import type { Desk, Goods, Written } from '../testing/desk.ts';
 import { MOMENTS, pushInTurn, type Shop } from './testing/two-tills.ts';
 

@@ -1,12 +1,6 @@
+import { changesOf, created, openShop, told, updated } from '@marwinto/client-core/conflicts/testing';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { describe, expect, it } from 'vitest';
-import {
-  changesOf,
-  created,
-  openShop,
-  told,
-  updated,
-} from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
 import { loseAnswer, MOMENTS, pushInTurn } from './testing/two-tills.ts';
 
 /** Corrections of a known partner, each with a partner who is entered meanwhile at the other till. */

@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { BillNumberGenerator } from '@marwinto/shared/documents';
-import { describe, expect, it, vi } from 'vitest';
 import {
   changesOf,
   created,
@@ -8,7 +6,9 @@ import {
   told,
   updated,
   withBillNo,
-} from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
+} from '@marwinto/client-core/conflicts/testing';
+import { BillNumberGenerator } from '@marwinto/shared/documents';
+import { describe, expect, it, vi } from 'vitest';
 import { MOMENTS, pushInTurn } from './testing/two-tills.ts';
 
 describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (moment) => {

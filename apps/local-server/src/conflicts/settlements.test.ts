@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { changesOf, openShop, told } from '@marwinto/client-core/conflicts/testing';
 import type { SyncChangeSet } from '@marwinto/shared/sync';
 import { describe, expect, it } from 'vitest';
-import { changesOf, openShop, told } from '../../../../packages/client-core/src/conflicts/testing/shop.ts';
 import type { Desk, Written } from '../testing/desk.ts';
 import { MOMENTS, pushInTurn, type Shop } from './testing/two-tills.ts';
 

@@ -1,8 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { changesOf, created, Desk } from '@marwinto/local-server/testing';
 import { measureEach, report } from '@marwinto/tools/bench';
-import { changesOf, created, Desk } from '../../../../apps/local-server/src/testing/desk.ts';
 import { SyncHintWsClient } from './hint-socket.ts';
 import { createCoalescingSyncScheduler } from './scheduler.ts';
 import { type Filled, fillInProcess, openManager } from './testing/first-sync.ts';

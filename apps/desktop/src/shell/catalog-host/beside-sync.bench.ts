@@ -2,10 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { openLargeBusiness } from '@marwinto/client-core/sync/testing';
+import { changesOf, created, Desk } from '@marwinto/local-server/testing';
 import type { SyncPullRequest } from '@marwinto/shared/sync';
 import { type Measured, report, summarise } from '@marwinto/tools/bench';
-import { openLargeBusiness } from '../../../../../packages/client-core/src/sync/testing/large-business.ts';
-import { changesOf, created, Desk } from '../../../../local-server/src/testing/desk.ts';
 import { createCatalogReader } from './catalog-reader.ts';
 import { runIn, serveCustomers, type Times } from './testing/customers.ts';
 

@@ -1,5 +1,5 @@
+import type { openShop } from '@marwinto/client-core/conflicts/testing';
 import { expect, vi } from 'vitest';
-import type { openShop } from '../../../../../packages/client-core/src/conflicts/testing/shop.ts';
 
 export type Shop = Awaited<ReturnType<typeof openShop>>;
 

@@ -1,13 +1,7 @@
+import type { Fault } from '@marwinto/local-server';
 import type { ShopRow } from '@marwinto/local-server/books';
+import { changesOf, created, type OpenServer, updated, type Written } from '@marwinto/local-server/testing';
 import { expect } from 'vitest';
-import type { Fault } from '../../../../../apps/local-server/src/index.ts';
-import {
-  changesOf,
-  created,
-  updated,
-  type Written,
-} from '../../../../../apps/local-server/src/testing/desk.ts';
-import type { OpenServer } from '../../../../../apps/local-server/src/testing/open-server.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import { readUnseenSyncNotices } from '../../sync/notices/index.ts';
 import { Branch, openBusiness } from '../../sync/testing/branch.ts';

@@ -1,5 +1,5 @@
+import { created } from '@marwinto/local-server/testing';
 import { describe, expect, it } from 'vitest';
-import { created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { emptyDbMutationPlan } from '../mutation-plan/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 import {

@@ -1,5 +1,5 @@
+import { changesOf, created } from '@marwinto/local-server/testing';
 import { expect, it } from 'vitest';
-import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 
 it('a pull that fills the disk loses nothing, and goes on once there is room', async () => {

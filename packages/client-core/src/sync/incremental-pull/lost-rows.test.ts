@@ -1,6 +1,6 @@
+import type { Fault } from '@marwinto/local-server';
+import { changesOf, created } from '@marwinto/local-server/testing';
 import { expect, it } from 'vitest';
-import type { Fault } from '../../../../../apps/local-server/src/http/faults.ts';
-import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 import { takeOverRowsOfWaitingBills } from './lost-rows.ts';

@@ -1,6 +1,6 @@
+import { changesOf, created, updated } from '@marwinto/local-server/testing';
 import { buildDeletedCustomerPhone } from '@marwinto/shared/statements';
 import { expect, it } from 'vitest';
-import { changesOf, created, updated } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
+import { changesOf, created } from '@marwinto/local-server/testing';
 import { afterAll, expect, it, vi } from 'vitest';
-import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 
 const disk = vi.spyOn(fs, 'statfsSync');

@@ -1,9 +1,9 @@
+import type { Fault } from '@marwinto/local-server';
+import { changesOf, created, updated } from '@marwinto/local-server/testing';
 import { generateId, getLastPulledAt, setLastPulledSchemaVersion } from '@marwinto/object-store';
 import type { SyncPullRequest, SyncPullResponse } from '@marwinto/shared/sync';
 import { RETAIL_SETTLEMENT_SCHEMA_VERSION } from '@marwinto/shared/tenant';
 import { describe, expect, it, vi } from 'vitest';
-import type { Fault } from '../../../../../apps/local-server/src/index.ts';
-import { changesOf, created, updated } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 import type { GiveWay, SyncTransport } from './engine.ts';

@@ -1,7 +1,7 @@
+import { created } from '@marwinto/local-server/testing';
 import { OPENING_BALANCE_STALE_MESSAGE } from '@marwinto/shared/finance';
 import { keysToCamelPlain } from '@marwinto/shared/sync';
 import { describe, expect, it, vi } from 'vitest';
-import { created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { readUnseenSyncNotices } from '../notices/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
 import { resolveRejectedOpeningBalanceAdjustment } from './rejection.ts';

@@ -1,10 +1,8 @@
+import { Desk, type OpenServer, openServer, type Till } from '@marwinto/local-server/testing';
 import type { Database } from '@marwinto/object-store';
 import type { SyncChangeSet } from '@marwinto/shared/sync';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { onTestFinished } from 'vitest';
-import { Desk } from '../../../../../apps/local-server/src/testing/desk.ts';
-import { type OpenServer, openServer } from '../../../../../apps/local-server/src/testing/open-server.ts';
-import type { Till } from '../../../../../apps/local-server/src/testing/till.ts';
 import { createConflictResolver } from '../../conflicts/index.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
 import type { SyncOptions, SyncTransport } from '../manager/engine.ts';

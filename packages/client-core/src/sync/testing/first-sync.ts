@@ -1,8 +1,8 @@
 import { fork } from 'node:child_process';
 import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import { Till } from '@marwinto/local-server/testing';
 import { Database, quoteIdentifier, Storage } from '@marwinto/object-store';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
-import { Till } from '../../../../../apps/local-server/src/testing/till.ts';
 import { createConflictResolver } from '../../conflicts/index.ts';
 import { MOBILE_MODEL_CLASSES, schema } from '../../database/index.ts';
 import { SyncManager } from '../manager/index.ts';

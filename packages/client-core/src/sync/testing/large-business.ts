@@ -14,14 +14,12 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { LoginCode, ServerReady } from '@marwinto/local-server';
+import { ServerDatabase, Till } from '@marwinto/local-server/testing';
 import { type AnyCollection, Database, Storage } from '@marwinto/object-store';
 import { getOrderedSyncManifestTables } from '@marwinto/shared/tables';
 import { snakeToCamel } from '@marwinto/shared/text';
 import { cachedShopFile, type ShopSize } from '@marwinto/tools/shop';
-import type { LoginCode } from '../../../../../apps/local-server/src/index.ts';
-import type { ServerReady } from '../../../../../apps/local-server/src/main.ts';
-import { ServerDatabase } from '../../../../../apps/local-server/src/store/index.ts';
-import { Till } from '../../../../../apps/local-server/src/testing/till.ts';
 import { MOBILE_MODEL_CLASSES, schema } from '../../database/index.ts';
 
 const OWNER_PHONE = '13800000001';

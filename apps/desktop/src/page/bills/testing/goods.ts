@@ -1,3 +1,10 @@
+import coat from '@marwinto/local-server/pictures/coat.svg';
+import hoodie from '@marwinto/local-server/pictures/hoodie.svg';
+import jeans from '@marwinto/local-server/pictures/jeans.svg';
+import scarf from '@marwinto/local-server/pictures/scarf.svg';
+import shirt from '@marwinto/local-server/pictures/shirt.svg';
+import skirt from '@marwinto/local-server/pictures/skirt.svg';
+import tee from '@marwinto/local-server/pictures/tee.svg';
 import type {
   AdminProductRecord,
   BarcodeLookup,
@@ -6,13 +13,6 @@ import type {
   QuickProduct,
 } from '@marwinto/shared/bridge';
 import { displayUnitPrice } from '@marwinto/shared/units';
-import coat from '../../../../../local-server/src/seed/pictures/coat.svg';
-import hoodie from '../../../../../local-server/src/seed/pictures/hoodie.svg';
-import jeans from '../../../../../local-server/src/seed/pictures/jeans.svg';
-import scarf from '../../../../../local-server/src/seed/pictures/scarf.svg';
-import shirt from '../../../../../local-server/src/seed/pictures/shirt.svg';
-import skirt from '../../../../../local-server/src/seed/pictures/skirt.svg';
-import tee from '../../../../../local-server/src/seed/pictures/tee.svg';
 
 interface Style {
   readonly code: string;

@@ -1,0 +1,2 @@
+export { listPrinters } from '../printing/printers.ts';
+export { printPicture } from '../windows/picture-job.ts';

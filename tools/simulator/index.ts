@@ -1,0 +1,2 @@
+export { differencesFromServer } from './agreement.ts';
+export { faultsInBooks } from './books.ts';
