@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { changesOf, created } from '@marwinto/local-server/testing';
 import type { SystemRoleDto } from '@marwinto/shared/server-api';
 import { expect, it } from 'vitest';
-import { changesOf, created } from '../../../../../apps/local-server/src/testing/desk.ts';
 import { SalesOrder } from '../../database/index.ts';
 import { countPendingChanges } from '../pending-counts/index.ts';
 import { Branch, openBusiness } from '../testing/branch.ts';
