@@ -1,10 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { created, Desk, openServer } from '@marwinto/local-server/testing';
 import type { TillState } from '@marwinto/shared/bridge';
 import { isClockBehind } from '@marwinto/shared/calendar';
 import { expect, it } from 'vitest';
-import { created, Desk } from '../../../local-server/src/testing/desk.ts';
-import { openServer } from '../../../local-server/src/testing/open-server.ts';
 import { openDesktopCatalogSession } from './catalog-session.ts';
 import { closeAllSqliteBridges } from './catalog-worker.ts';
 import type { SyncTransport } from './messages.ts';
