@@ -9,10 +9,10 @@ export interface ProductListsState {
   readonly attributes: AttributeSuggestions;
 }
 
-/** More than any shop buys from. */
+/** More suppliers than any shop buys from. */
 const MOST_SUPPLIERS = 5000;
 
-/** What the fields of a product offer. Without an answer they offer what the product has. */
+/** The choices that the fields of a product offer. If they can't be read, a field offers what the product has. */
 export class ProductLists {
   readonly store = new Store<ProductListsState>({
     categories: [],

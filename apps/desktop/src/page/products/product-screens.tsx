@@ -9,7 +9,7 @@ import {
 import { NewProduct } from './workspace/new-product.tsx';
 import { ProductAdmin } from './workspace/product-admin.tsx';
 
-/** What both workspaces need of the shell. */
+/** The parts of the shell that both product workspaces need. */
 function useProductScreen(id: 'products' | 'product-create', { session, settings }: TillScreenProps) {
   const { permissions } = useWorkspaceNavigation();
   const scanner = useScanner(settings);

@@ -5,7 +5,7 @@ import { formatShownPrice } from '@marwinto/shared/pricing';
 import { resolveContinuousUnitInput, resolveProductBaseUnit } from '@marwinto/shared/units';
 import { quantityText } from '../controls/index.ts';
 
-/** Of a gram, or of a piece that is priced by the pack, cents say too little. */
+/** Prices need more than cents for a gram, or for a piece that is priced by the pack. */
 export const PRICE_DECIMALS = 4;
 
 export const SALE_STATUSES = [
@@ -13,7 +13,7 @@ export const SALE_STATUSES = [
   { value: 'inactive', label: '已下架' },
 ] as const;
 
-/** Without cents that nobody has typed. A share of a pack's price has more decimals than anybody reads. */
+/** Shows only the decimals that a price has, and of a pack's share no more than anybody reads. */
 export function priceText(price: number | null): string {
   return price === null ? '—' : `¥${groupThousands(plainDecimalText(price, PRICE_DECIMALS))}`;
 }
@@ -34,7 +34,7 @@ export function specText({ specMode, skus }: Pick<AdminProductRecord, 'specMode'
   return `多规格 ${colours}色/${skus.length}码`;
 }
 
-/** What one of it is counted in. */
+/** The unit that a product is counted in. */
 export function unitText(
   { measureUnit, baseUnitName }: Pick<AdminProductRecord, 'measureUnit' | 'baseUnitName'>,
   defaultUnit: string | undefined,

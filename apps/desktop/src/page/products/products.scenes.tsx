@@ -20,7 +20,7 @@ const KEPT = {
   write: async () => undefined,
 };
 
-/** What was written down comes a moment after the screen. */
+/** A form whose kept draft arrives a moment after the screen, as it does in the application. */
 function AnotherProduct() {
   const [kept, setKept] = useState<typeof KEPT>();
   useEffect(() => setKept(KEPT), []);

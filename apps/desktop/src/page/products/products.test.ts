@@ -105,7 +105,7 @@ it('keeps its barcode when another tag is scanned, and says whose that is', asyn
   });
   await openM307(page);
   await page.getByRole('button', { name: '编辑' }).click();
-  // Its first figure would choose among the categories.
+  // The first figure of the tag would choose a category, as typing in a list does.
   const category = page.getByRole('region', { name: '编辑商品' }).getByLabel('分类');
   await category.getByText('6分裤').waitFor({ state: 'attached' });
   const chosen = await category.inputValue();
@@ -119,7 +119,7 @@ it('keeps its barcode when another tag is scanned, and says whose that is', asyn
   expect(await barcode.inputValue()).toBe(M307.barcode);
   expect(await page.getByLabel('零售价', { exact: true }).inputValue()).toBe('85');
   expect(await screens.calls('saveProduct')).toEqual([]);
-  // Its own field takes another tag in place of the first, and of a code in the GS1 form what a till will look for.
+  // In its own field a scan replaces the barcode. Of a GS1 code only the part stays that a till will look for.
   await barcode.focus();
   await sendKeys(page, [...'(01)06900000000021(17)260101', 'Enter']);
   await expect.poll(() => barcode.inputValue()).toBe('6900000000021');
@@ -165,7 +165,7 @@ it('puts sizes in their order, in whatever order they are entered', async () => 
   const ticked = page.getByRole('region', { name: '选择尺码' }).getByRole('checkbox', { checked: true });
   const namesOf = () => ticked.evaluateAll((boxes) => boxes.map((box) => box.parentElement?.textContent));
   await expect.poll(namesOf).toEqual(['S', 'L', '2XL', '3XL']);
-  // Nobody has to press Enter after the last one.
+  // The last name counts without Enter, too.
   await page.getByLabel('搜索或新增尺码').fill('XS');
   await page.getByRole('button', { name: '确认规格' }).click();
   expect(await page.getByLabel('第1行尺码').inputValue()).toBe('XS');
@@ -457,7 +457,7 @@ it.each(['商品', '选择商品'])(
 
     await list.evaluate((element) => element.parentElement?.scrollTo(0, element.scrollHeight));
     await list.getByText('第2999款').waitFor();
-    // Where there is room for them, three stand side by side.
+    // Three products stand side by side where there is room for them.
     expect(await list.evaluate((element) => element.children.length)).toBeLessThan(100);
     await page.keyboard.press('ArrowUp');
     expect(await rowWithKeys()).toBe('第39款');
@@ -469,7 +469,7 @@ it.each(['没有保存的商品', '没有保存的新商品'])('goes on where th
   const page = await screens.show(scene);
   await page.getByText('上次没有保存的商品资料还在，请核对后保存').waitFor();
   expect(await page.getByLabel('款号').inputValue()).toBe('F596');
-  // What it needs to be complete is read as well.
+  // The lists that the form needs are read as well.
   await expect.poll(() => page.getByLabel('供应商').locator('option').count()).toBe(3);
 });
 

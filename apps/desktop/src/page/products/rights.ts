@@ -6,7 +6,7 @@ import {
 import type { SaleStatus } from '@marwinto/shared/bridge';
 import type { ProductStatus } from '@marwinto/shared/vocabulary';
 
-/** What the user may do with products. The application refuses the rest on its own. */
+/** The user's rights to products, for the screen alone. The application checks them on its own. */
 export interface ProductRights {
   readonly canCreate: boolean;
   /** Goods that are off sale stay in the hands of those who take them off. */

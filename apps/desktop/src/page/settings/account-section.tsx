@@ -19,7 +19,7 @@ export interface AccountSectionProps {
   readonly onAccountUpdated: (session: SessionSnapshot, notice?: string) => void;
 }
 
-/** Who is signed in, and where. */
+/** Shows who is signed in and in which shop, and switches to another shop. */
 export function AccountSection({ session, desk, onAccountUpdated }: AccountSectionProps) {
   const confirm = use(ConfirmationContext);
   const { isBusy } = useStore(desk.store);

@@ -75,7 +75,7 @@ export function BusinessOptionsPanel({ settings }: { readonly settings: Settings
           <PointsForm
             settings={settings}
             isLocked={!online || !(isOwner || permissions?.canEditMerchant)}
-            // As long as the server knows nothing of the mode, it takes no points.
+            // The server takes no points until the retail mode is saved.
             waitsFor={drafts.retail && '请先保存零售模式'}
           />
         )}

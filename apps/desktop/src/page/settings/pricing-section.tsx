@@ -11,7 +11,7 @@ const TAIL_DIGITS: readonly (readonly [value: SettingsValues['pricing']['tailDig
   ['9', '尾数 9'],
 ];
 
-/** What is added to the purchase price when a retail price is suggested. */
+/** The settings for the markup on the purchase price, from which retail prices are suggested. */
 export function PricingSection({ settings }: { readonly settings: Settings }) {
   const { view } = useStore(settings.store);
   const note = useSettingsNote(settings);

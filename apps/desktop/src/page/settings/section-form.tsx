@@ -13,7 +13,7 @@ export function useSettingsNote({ store }: Settings): string | undefined {
   return view?.business.online === false ? '联网后才能查看全部和保存' : undefined;
 }
 
-/** What the fields of a section need. */
+/** The values of a section, and how its fields change them. */
 export interface SectionFields<Section extends ServerSection> {
   readonly values: SettingsValues[Section];
   readonly problems: Readonly<Record<string, string>>;
@@ -30,7 +30,7 @@ export interface SectionFormProps<Section extends ServerSection> {
   /** On the button that saves. */
   readonly action: string;
   readonly isLocked?: boolean;
-  /** What has to be done before it can be saved. */
+  /** The step that has to be done before the section can be saved. */
   readonly waitsFor?: string | undefined;
   readonly onSubmit?: (() => void) | undefined;
   readonly children: (fields: SectionFields<Section>) => ReactNode;

@@ -13,7 +13,7 @@ import {
 /** Everything but this computer's own settings is kept by the server. */
 export type ServerSection = Exclude<DraftSection, 'device'>;
 
-/** What the answer of a save tells: all settings, or those of the business alone. */
+/** The answer to a save: all settings, or those of the business alone. */
 type Saved = SettingsView | BusinessSettings;
 
 export interface SettingsForm {
@@ -138,7 +138,7 @@ const MOST_OF_A_RULE: Readonly<Record<PointsRule, number>> = {
 
 const HIGHEST_MARKUP = 1000;
 
-/** What keeps a section from being sent, by the field that it is about. */
+/** Tells by field why a section can't be sent. */
 export function findProblems(
   values: SettingsValues,
   section: ServerSection,

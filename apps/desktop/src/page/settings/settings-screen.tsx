@@ -23,7 +23,7 @@ export interface SettingsAdminProps {
   readonly initialSection?: SettingsSection;
   /** Shown until the first answer. */
   readonly initialView?: SettingsView;
-  /** What was written down of it; absent where nothing is kept. */
+  /** The kept draft of the settings; absent where nothing is kept. */
   readonly kept?: KeptText | undefined;
   readonly onAccountUpdated: (session: SessionSnapshot, notice?: string) => void;
   readonly onSettingsLoaded: (view: SettingsView) => void;

@@ -17,7 +17,7 @@ export const POINTS_RULES = [
 ] as const;
 export type PointsRule = (typeof POINTS_RULES)[number];
 
-/** What the forms show, each under the name of its section. */
+/** The values that the forms show, by section. */
 export interface SettingsValues {
   readonly device: {
     readonly transport: DevicePreferences['printer']['transport'];
@@ -48,12 +48,12 @@ export interface SettingsValues {
 }
 
 export type DraftSection = keyof SettingsValues;
-/** What the user has changed and not saved, and nothing else. */
+/** The fields that the user has changed and not saved. */
 export type SettingsDrafts = {
   readonly [Section in DraftSection]?: Partial<SettingsValues[Section]> | undefined;
 };
 
-/** What is saved, and over it what the user has changed. */
+/** The saved values, with the user's changes over them. */
 export function resolveSettingsValues(
   view: SettingsView | undefined,
   drafts: SettingsDrafts,
@@ -69,7 +69,7 @@ export function updateSectionDraft<Section extends DraftSection>(
   section: Section,
   change: Partial<SettingsValues[Section]>,
 ): SettingsDrafts {
-  // What was changed last comes last.
+  // The field that was changed last moves to the end.
   const others = Object.entries(drafts[section] ?? {}).filter(([field]) => !(field in change));
   return { ...drafts, [section]: { ...Object.fromEntries(others), ...change } };
 }
@@ -83,7 +83,7 @@ export function clearSectionDraft(
   return filterDrafts(drafts, (name, field, value) => name !== section || fieldOf(sent, field) !== value);
 }
 
-/** What is as it was saved is no change. */
+/** Drops changes that are equal to what is saved. */
 export function dropSavedDrafts(view: SettingsView, drafts: SettingsDrafts): SettingsDrafts {
   const saved = savedValues(view);
   return filterDrafts(drafts, (section, field, value) => fieldOf(saved[section], field) !== value);

@@ -16,7 +16,7 @@ import {
 /** Why the last section that was submitted isn't saved. */
 export interface Refusal {
   readonly section: DraftSection;
-  /** By field. */
+  /** The problems by field. */
   readonly problems?: Readonly<Record<string, string>>;
   readonly message?: string;
 }
@@ -28,15 +28,15 @@ export interface SettingsState {
   readonly refusal: Refusal | undefined;
 }
 
-/** All settings, and what the user changes of them. */
+/** All settings, with the user's changes. */
 export class Settings {
   readonly store: Store<SettingsState>;
   readonly desk = new Desk('保存设置失败');
-  /** This computer's own settings wait for no server. */
+  /** Messages of this computer's own settings, which can be saved while the others wait for the server. */
   readonly deviceDesk = new Desk('保存设置失败');
   /** A printer may take its time, or never answer: what is typed can be saved meanwhile. */
   readonly printerDesk = new Desk('打印测试页失败');
-  /** Everybody follows what is read here. */
+  /** Passes on what was read here to the other screens. */
   onLoaded: (view: SettingsView) => void = () => undefined;
   private reading = 0;
 
@@ -49,7 +49,7 @@ export class Settings {
     return resolveSettingsValues(view, drafts);
   }
 
-  /** What the user is typing stays; an answer that a save has overtaken is none. */
+  /** Reads the settings, and keeps what the user is typing. An answer is dropped if a save has begun since. */
   async read(): Promise<void> {
     if (!this.desk.isBusy) await this.load();
   }
@@ -68,7 +68,7 @@ export class Settings {
       '读取设置失败',
       async () => {
         const last = await account.readLastSettings();
-        // What was saved meanwhile stands.
+        // The settings may have been saved during the search, so only the printers are taken from its answer.
         const { device, business } = this.store.get().view ?? last;
         this.adopt({ ...last, device, business });
         const found = last.systemPrinters.length;
@@ -98,7 +98,7 @@ export class Settings {
     });
   }
 
-  /** Puts nothing back that somebody else has set since the form was opened. */
+  /** Saves a section. What somebody else has set since the form was opened isn't put back. */
   async save(section: ServerSection): Promise<void> {
     const problems = findProblems(this.values, section);
     if (Object.keys(problems).length > 0) {
@@ -122,7 +122,7 @@ export class Settings {
     });
   }
 
-  /** Of this computer alone. */
+  /** Saves the settings of this computer alone. */
   async saveDevice(): Promise<void> {
     await this.run('device', '保存设置失败', async () => {
       const { device } = this.store.get().drafts;
@@ -133,7 +133,7 @@ export class Settings {
     });
   }
 
-  /** With the printer on the screen, saved or not. */
+  /** Prints with the printer on the screen, saved or not. */
   async printTestPage(): Promise<boolean> {
     return await this.run(
       'device',
@@ -156,7 +156,7 @@ export class Settings {
     const { store } = this;
     if (desk.isBusy) return false;
     if (section === 'device') {
-      // Both speak in the same place.
+      // Both desks show their messages in the same place.
       this.deviceDesk.clearMessages();
       this.printerDesk.clearMessages();
     } else {
@@ -172,7 +172,7 @@ export class Settings {
     });
   }
 
-  /** What an offline answer doesn't know stays as it was read last. */
+  /** Takes over an answer. Settings that an offline answer doesn't know stay as they were read last. */
   private adopt(view: SettingsView): void {
     const { view: previous, drafts } = this.store.get();
     const business = previous ? keepKnown(previous.business, view.business) : view.business;
@@ -182,7 +182,7 @@ export class Settings {
   }
 }
 
-/** What somebody else has written meanwhile where something else is typed here. */
+/** Finds a value that a colleague has saved meanwhile in a field that the user has changed as well. */
 function findUnseen(
   shown: SettingsView | undefined,
   latest: SettingsView,
@@ -196,7 +196,7 @@ function findUnseen(
   return field && now?.get(field);
 }
 
-/** What somebody has typed is quoted; what he has chosen has another name on the screen. */
+/** Quotes a text that a colleague has typed. A choice is named differently on the screen, so it isn't quoted. */
 function changeText(value: unknown): string {
   const isTyped = typeof value === 'string' && !/^[a-z_]*$/.test(value);
   return isTyped ? `改成「${value}」` : '改过这一项';

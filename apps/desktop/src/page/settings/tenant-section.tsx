@@ -20,7 +20,7 @@ interface PartProps {
   readonly isLocked: boolean;
 }
 
-/** What all shops of the business have in common. */
+/** The settings that all shops of the business share. */
 export function TenantSection({ settings }: { readonly settings: Settings }) {
   const { view } = useStore(settings.store);
   const note = useSettingsNote(settings);

@@ -15,7 +15,7 @@ interface UnsavedDraft extends KeptDraft, OpenSection {
   readonly organisation: Omit<OrganisationState, 'record'>;
 }
 
-/** What is typed in any section of the settings and not saved. It outlives the program. */
+/** The unsaved changes in all sections of the settings, which are kept when the program ends. */
 export class UnsavedSettings implements ResumableForm<UnsavedDraft> {
   readonly store: Store<OpenSection>;
   writeDown = (): Promise<void> => Promise.resolve();

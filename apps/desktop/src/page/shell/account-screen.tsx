@@ -34,7 +34,7 @@ function Account() {
   /** Undefined until the application has answered. */
   const [session, setSession] = useState<SessionSnapshot | null>();
   const [isLeaving, setIsLeaving] = useState(false);
-  /** What the next screen has to say first. */
+  /** The message that the next screen shows first. */
   const [notice, setNotice] = useState<string>();
 
   const [trouble, setTrouble] = useState('');

@@ -179,7 +179,7 @@ it('begins anew with data that come again, and says why', async () => {
   await page.getByText('正在准备四季青一店的数据').waitFor();
   const notice = { id: 'n', label: '数据文件损坏', reason: '没上传的 3 张单据已找回', at: 0, seen: false };
   const progress: FirstSyncProgress = { records: 0, table: 'products', notices: [notice] };
-  // It is told again and again.
+  // The event is repeated, because the page may not listen yet.
   const said = page.getByText('数据文件损坏：没上传的 3 张单据已找回');
   await expect.poll(() => screens.emit('first-sync', progress).then(() => said.count())).toBe(1);
 });

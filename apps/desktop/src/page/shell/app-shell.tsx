@@ -33,7 +33,7 @@ import { useWorkspaces } from './use-workspaces.ts';
 
 export interface AppShellProps {
   readonly session: SessionSnapshot;
-  /** What a new window has to say first. */
+  /** The message that a new window shows first. */
   readonly notice?: string | undefined;
   /** Why the server is away, if it is this machine's own. */
   readonly trouble?: string;
@@ -65,7 +65,7 @@ const LEAVE_GOODS = {
 };
 const MIGRATION_FAILURE = '目录数据库迁移失败';
 const LONG_WAIT_MS = 1500;
-/** What a screen reads would keep the next customer's first scan waiting. */
+/** After a keystroke a refresh waits this long, because it would hold up the next customer's first scan. */
 const QUIET_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 
@@ -100,7 +100,7 @@ function AppShellSession({
   const [isHelpOpen, setIsHelpOpen] = useShortcuts(navigation, isBusy);
   useKeysOnOpening(current, till !== undefined);
   useBackgroundNews(current, isBusy, refresh);
-  // What is shown may say 今天 of what happened yesterday.
+  // At midnight the screen is read again, because it may still say 今天 of yesterday.
   useNewDay(() => void refresh(current));
 
   async function leave(): Promise<void> {
@@ -130,7 +130,7 @@ function AppShellSession({
   );
   const isFirstSync =
     isWaitingLong || (session.pending && isWaiting) || (!till && firstSync.progress !== undefined);
-  // It goes on meanwhile.
+  // A failure isn't shown while the first synchronisation goes on.
   const error = isFirstSync && firstSync.isRunning ? '' : failure;
   const title = isFirstSync ? '首次同步' : findWorkspace(current).label;
 

@@ -5,7 +5,7 @@ import { EmptyState, Progress, quantityText, Workspace } from '../controls/index
 
 const RETRY_MS = 3000;
 
-/** What the rows of a table are to a shopkeeper. The first that fits counts. */
+/** The content of the tables in a shopkeeper's words. The first match counts. */
 const CONTENTS: readonly (readonly [RegExp, string])[] = [
   [/^(product|brands|colors|sizes)/, '商品'],
   [/^(customers|suppliers|member)/, '客户和供应商'],

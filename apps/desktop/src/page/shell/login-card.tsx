@@ -7,7 +7,7 @@ const PHONE_DIGITS = 11;
 const CODE_DIGITS = 4;
 
 export interface LoginCardProps {
-  /** What the card waits for. */
+  /** The answer that the card waits for. */
   readonly waitingFor?: 'code' | 'login' | undefined;
   readonly error?: string;
   /** The number that the last code went to. Another one needn't wait. */

@@ -16,7 +16,7 @@ import { useOnline } from './use-online.ts';
 export interface SidebarProps {
   readonly active: WorkspaceId;
   readonly busy: boolean;
-  /** Those that the user may open. */
+  /** The workspaces that the user may open. */
   readonly workspaces: readonly Workspace[];
   readonly onSelect: (id: WorkspaceId) => void;
 }
@@ -55,7 +55,7 @@ export interface TopBarProps {
   readonly busy: boolean;
   readonly onShortcuts: () => void;
   readonly onLogout: () => void;
-  /** What has still to be sent. */
+  /** The uploads that are still waiting. */
   readonly children?: ReactNode;
 }
 

@@ -14,7 +14,7 @@ export interface PendingUploadsProps {
   readonly onWaiting: (isWaiting: boolean) => void;
 }
 
-/** What a synchronisation takes along within a moment needs nobody's hand. */
+/** Changes that wait for less than this are sent by the next synchronisation, and need no button. */
 const UPLOADS_BY_ITSELF_MS = 30_000;
 
 /** How much the server doesn't have yet, and a way to send it that has its place before it is needed. */

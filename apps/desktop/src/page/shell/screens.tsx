@@ -16,7 +16,7 @@ const settings = async () => (await import('../settings/index.ts')).SETTINGS_SCR
 const reports = async () => (await import('../reports/index.ts')).REPORT_SCREENS;
 const analytics = async () => (await import('../analytics/index.ts')).ANALYTICS_SCREENS;
 
-/** Where the screen of each workspace comes from. While the home screen is looked at, the others follow in this order. */
+/** The files that hold the screen of each workspace. After the home screen the others are loaded in this order. */
 const SOURCES: { readonly [Id in WorkspaceId]: () => Promise<Readonly<Record<Id, Screen>>> } = {
   home: async () => HOME_SCREENS,
   sales,
@@ -42,7 +42,7 @@ const SOURCES: { readonly [Id in WorkspaceId]: () => Promise<Readonly<Record<Id,
   analytics,
 };
 
-/** Those that can be shown at once. */
+/** The screens that are loaded, and can be shown at once. */
 export const loadedScreens = new Store<Partial<Record<WorkspaceId, Screen>>>(HOME_SCREENS);
 
 export async function loadScreen<Id extends WorkspaceId>(id: Id): Promise<Screen> {
@@ -51,11 +51,11 @@ export async function loadScreen<Id extends WorkspaceId>(id: Id): Promise<Screen
   return screens[id];
 }
 
-/** So that nobody waits for a screen later, nor misses it when the program's files have been replaced. */
+/** Loads all screens early, so that none has to be waited for, or is missing when the program's files are replaced. */
 export async function loadScreensAhead(): Promise<void> {
   for (const id of Object.keys(SOURCES) as WorkspaceId[]) {
     await new Promise((resolve) => requestIdleCallback(resolve));
-    // Whoever opens it tries again, and is told.
+    // A screen that fails here is loaded again when the user opens it, and then the failure is shown.
     await loadScreen(id).catch(() => undefined);
   }
 }

@@ -79,7 +79,7 @@ export function NoCatalogCard({ session, onSession, onLogout }: NoCatalogCardPro
   const isOnline = useOnline();
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
-  /** What this computer still has of her work here. */
+  /** Tells which work of the user is still on this computer alone. */
   const [rest, setRest] = useState('');
 
   const run = useCallback(async (work: () => Promise<void>): Promise<void> => {

@@ -1,4 +1,4 @@
-/** What a key press means everywhere in the shell. */
+/** The meaning of a key press that works everywhere in the shell. */
 export type GlobalShortcut =
   | { readonly kind: 'workspace'; readonly shortcut: number }
   | { readonly kind: 'search' | 'settings' | 'shortcutsHelp' };

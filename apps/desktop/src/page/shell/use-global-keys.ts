@@ -59,19 +59,19 @@ export function focusSearch(): boolean {
   return field !== undefined;
 }
 
-/** What stands first in a workspace without a search: what it marks so, else what the Tab key would lead to. */
+/** The elements that get the keyboard in a workspace without a search: the marked one, else the first button. */
 const FIRST_FIELDS = ['[data-autofocus]', 'button:enabled:not([tabindex="-1"])'];
 
 /**
- * Whoever opens a workspace goes on with the keys: in its search, else where it begins, unless it has put them
- * elsewhere by itself.
+ * Gives the keyboard to the search of a workspace that is opened, or to its first field, unless the workspace has put
+ * it elsewhere by itself.
  */
 export function useKeysOnOpening(workspace: string, isThere: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each workspace that is opened.
   useEffect(() => {
     if (!isThere) return;
     let frame = 0;
-    // By then a workspace that was left has given the keys back to where they were.
+    // Waits two frames, because a workspace that was left first gives the keyboard back to where it was.
     const lookSoon = (): void => {
       frame = requestAnimationFrame(() => {
         frame = requestAnimationFrame(look);

@@ -11,13 +11,13 @@ export function useShopSettings() {
   const takeSettings = useCallback(({ business }: SettingsView) => {
     setSettings((previous) => {
       const next = applyLoadedShellBusinessSettings(previous, business);
-      // What only this computer has set is a sign to read it, too.
+      // A new object, so that the screens also read this computer's own settings again.
       return isLoadableReady(next) ? loadableReady({ ...next.value }) : next;
     });
   }, []);
 
   useEffect(() => {
-    // Without an answer the screens go on with what they know.
+    // If this fails, the screens go on with the settings that they know.
     account.readSettings().then(takeSettings, () => undefined);
   }, [takeSettings]);
 

@@ -29,7 +29,7 @@ export function useTill(): { readonly till: Till | undefined; readonly readTill:
 
 function readAhead() {
   let state: Promise<TillState> | undefined = account.readTill();
-  // Whoever takes it hears of its failure.
+  // Only marks the failure as handled: whoever takes the promise hears of it.
   state.catch(() => undefined);
   return {
     take(): Promise<TillState> | undefined {

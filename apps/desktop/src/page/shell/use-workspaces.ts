@@ -53,7 +53,7 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
     [requests, open],
   );
 
-  // Somebody has taken the right to it away.
+  // Leaves a workspace that the user has lost the right to.
   useEffect(() => {
     if (canOpen(current)) return;
     setCurrent(DEFAULT_WORKSPACE);
@@ -96,7 +96,7 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
   return {
     current,
     workspaces,
-    /** Those that were opened stay, with all that was typed there. */
+    /** The opened workspaces stay mounted, with all that was typed there. */
     visited: visited.filter(canOpen),
     closed: closed && !canOpen(closed) ? closed : undefined,
     forgetClosed: () => setClosed(undefined),

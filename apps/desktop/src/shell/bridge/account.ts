@@ -26,7 +26,7 @@ export interface AccountParts extends SessionParts {
   readonly directory: string;
 }
 
-/** All that the shell does for the page. An operation of the shell that is missing here doesn't compile. */
+/** All services of the shell for the page. An operation of the shell that is missing here doesn't compile. */
 export function createShellServices(parts: AccountParts): ShellServices {
   const { session, runs, catalog, printers, directory, getReachable, scheduleSync } = parts;
   return {

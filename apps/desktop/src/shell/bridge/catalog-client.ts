@@ -32,7 +32,7 @@ export interface CatalogClientParts {
   readonly onWritten?: () => void;
   readonly onTill?: (till: TillState) => void;
   readonly onFirstSyncProgress?: (progress: FirstSyncProgress) => void;
-  /** What the page shows comes from a catalog that has been replaced. */
+  /** The catalog was replaced, and the page still shows the old one's data. */
   readonly onRenewed?: () => void;
 }
 
@@ -45,7 +45,7 @@ export class CatalogClient {
     this.parts = parts;
   }
 
-  /** What the last migration that failed has left to say. */
+  /** The details of the last migration that failed. */
   get migrationDiagnostic(): unknown {
     return this.diagnostic;
   }
@@ -59,7 +59,7 @@ export class CatalogClient {
     return (await this.request(name, args, options)) as ActionAnswer<Name>;
   }
 
-  /** What the page has asked the worker for. */
+  /** Passes a request of the page on to the worker. */
   pass(name: string, args: readonly unknown[]): Promise<unknown> {
     return this.request(name as ActionName, args);
   }
@@ -73,7 +73,7 @@ export class CatalogClient {
     const { needsServer, isSync } = actionRow(name);
     const purpose = purposeOf(name);
     const isRead = purpose === 'read' || purpose === 'leaving';
-    // Nobody waits any more for what another user wanted to see.
+    // Reads are cancelled when the user changes, because nobody waits for their answers any more.
     const { controller, cleanup } = session.guard.createLinkedAbortController();
     const signal = isRead ? controller.signal : undefined;
     const limit = new AbortController();
@@ -111,7 +111,7 @@ export class CatalogClient {
 }
 
 function purposeOf(name: ActionName): RunPurpose {
-  // In the background: it makes way for the page.
+  // A synchronisation runs in the background, and makes way for the page.
   if (name === 'sync') return 'sync';
   if (name === 'assertNoPendingChanges' || name === 'handIn') return 'leaving';
   const { writes, staysHere, passesSync } = actionRow(name);

@@ -15,7 +15,7 @@ import { credentialStore, type LocalParts, type LocalPartsOptions, openLocalPart
 import type { TicketPrinters } from './printing.ts';
 import { SessionNews, whyEnded } from './session-news.ts';
 
-/** What a ticket says of its shop and its writer comes from the session. */
+/** The parts that the printers need. The shop and the writer on a ticket come from the session. */
 export interface PrinterSources {
   readonly window: DesktopHost;
   readonly directory: string;
@@ -43,7 +43,7 @@ export function connectSession(
 ): void {
   const account = openAccount(window, options, parts);
   window.handle('account', async (action, ...args) => await (await account).dispatch(action, ...args));
-  // Whoever asks an account that can't be opened is told why.
+  // A failure to open the account is reported by each request of the page, so it is dropped here.
   account.then(({ close }) => window.closed.then(close)).catch(() => undefined);
 }
 
@@ -65,7 +65,7 @@ async function openAccount(
     onRevoked: (ended) => {
       news.announce();
       schedule.reconcileRealtimeSync();
-      // What fails here waits for her next login.
+      // Changes that can't be handed in now wait for the user's next login.
       if (ended) handInFor(ended).catch(() => undefined);
     },
   });
@@ -82,7 +82,7 @@ async function openAccount(
     () => session.snapshot(),
     (snapshot) => tell('session-changed', snapshot),
   );
-  // Each check of the login brings them along.
+  // Each check of the login also brings the business settings.
   const settingsNews = new SessionNews(
     () => (isCompleteLogin(session.loginData) ? lastBusinessSettings(session) : null),
     (settings) => settings && tell('settings-updated', settings),
@@ -108,7 +108,7 @@ async function openAccount(
     serverAddress,
     deviceId,
     getAuthContext: () => session.getAuthContext(),
-    // Whoever has lost the shop is told although nothing can be synchronised any more.
+    // The news are told after a failed synchronisation, too: the user may have lost the shop.
     synchronise: () =>
       catalog.run('sync', []).finally(() => {
         news.announce();
@@ -152,7 +152,7 @@ async function openAccount(
     async close() {
       schedule.dispose();
       await readCatalog.close();
-      // Nobody is there for an answer, and the process would wait for it.
+      // No page is left to take an answer, and open requests would keep the process running.
       session.guard.abortActiveRequests('window_closed');
     },
   };
@@ -219,6 +219,6 @@ function readAhead(
   if (!stored?.canReadCatalog || !session.verified) return;
   const { tenantId, userId, shopId, permissions } = stored;
   readCatalog.readAhead(directory, { online: false, tenantId, userId, shopId, permissions });
-  // Its first run then needn't wait for the server's word.
+  // Checks the login already now, so that the first run needn't wait for the server.
   runs.checkInBackground();
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 const ID = /^[0-9a-f-]{36}$/;
 
-/** By which the server tells this installation from the user's other devices. It is made once. */
+/** The id by which the server tells this installation from the user's other devices. It is made once. */
 export function readDeviceId(directory: string): string {
   const file = join(directory, 'device-id');
   const stored = readIfThere(file);

@@ -130,7 +130,7 @@ describe('a request of the page', () => {
     const { ask, actions } = openBridge();
     await ask(operation, ...given);
     expect(actions).toMatchObject([{ name }]);
-    // As they travel.
+    // Compared after a round through JSON, as the arguments travel.
     expect(presentArguments(JSON.parse(JSON.stringify(actions[0]?.args)))).toEqual(args);
   });
 

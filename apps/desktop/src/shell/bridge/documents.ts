@@ -13,7 +13,7 @@ export function ticketRenderer(catalog: CatalogClient, getPrintContext: () => Ti
     catalog.run('renderDocumentTicket', () => [
       docKind,
       billNo,
-      // Whoever doesn't know the setting prints no phone number.
+      // Until the setting is known, no phone number is printed.
       { showCustomerPhone: false, ...getPrintContext() },
     ])) satisfies ShellServices['documentTicket'];
 }

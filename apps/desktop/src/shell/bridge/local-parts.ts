@@ -5,10 +5,10 @@ import type { CredentialStore } from '../services/index.ts';
 import { restoreLogin } from '../session/index.ts';
 import { readDeviceId } from './device-id.ts';
 
-/** What the account finds on this machine, whoever is signed in. */
+/** The parts of the account that belong to this machine, whoever is signed in. */
 export interface LocalParts {
   readonly deviceId: string;
-  /** Without a key nobody can sign in; the page says why. */
+  /** Undefined if there is no key to encrypt with. Then nobody can sign in, and the page says why. */
   readonly secrets: SecretStore | undefined;
   readonly readCatalog: CatalogReader;
 }

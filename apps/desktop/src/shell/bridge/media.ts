@@ -20,7 +20,7 @@ export function imageServices(session: DesktopSession) {
   } satisfies FamilyServices<typeof IMAGE_OPERATIONS>;
 }
 
-/** What peer shops have newly in stock. */
+/** Serves the new arrivals of peer shops, and those that this shop shows to them. */
 export function arrivalServices(session: DesktopSession) {
   return {
     arrivalFeed: (filter) => peerArrivalFeedInSession(session, filter),

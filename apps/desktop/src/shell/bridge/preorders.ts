@@ -46,7 +46,7 @@ export function preorderServices(
       if (input.cash > 0 && isInCash(input)) openDrawer();
       await fetchSale();
       const { replacesBillNo } = input;
-      // It is sold all the same.
+      // The sale stands, even if the money of the voided bill can't be carried over to it.
       if (replacesBillNo)
         await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch(() => undefined);
       return { billNo };

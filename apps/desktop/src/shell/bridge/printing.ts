@@ -11,10 +11,10 @@ import type { CatalogClient } from './catalog-client.ts';
 import { ticketRenderer } from './documents.ts';
 import type { FamilyServices } from './family.ts';
 
-/** What the shell's printers do for the bridge. */
+/** The shell's printers, as the bridge uses them. */
 export interface TicketPrinters {
   readonly readSystemPrinterCatalog: () => Promise<PrinterCatalog>;
-  /** What a ticket takes from the settings at hand, from this computer's printer and from the user. */
+  /** The part of a ticket that comes from the settings at hand, from this computer's printer and from the user. */
   readonly buildDesktopPrintContext: () => TicketPrintContext;
   readonly printTicket: (
     ticket: Pick<DocumentTicket, 'title' | 'commands' | 'ticket'>,
@@ -24,7 +24,7 @@ export interface TicketPrinters {
     printer: PrinterPreferences,
   ) => Promise<Pick<DocumentTicket, 'title' | 'commands' | 'ticket'>>;
   readonly printPreorder: (preorder: PreorderDetail) => Promise<void>;
-  /** For money that comes in or goes out. Nothing waits for it. */
+  /** Opens the cash drawer when money comes in or goes out. Nothing waits for it. */
   readonly openDrawer: () => void;
 }
 

@@ -12,7 +12,7 @@ export interface SessionParts {
   readonly canStoreCredentials: () => boolean;
   readonly getReachable: () => boolean | null;
   readonly window: Pick<DesktopHost, 'copyText' | 'saveFile'>;
-  /** The account or the shop is another one. */
+  /** Called when the account or the shop is another one. */
   readonly onSessionChange: () => void;
 }
 

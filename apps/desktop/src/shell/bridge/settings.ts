@@ -21,7 +21,7 @@ import type { DesktopSession } from '../session/index.ts';
 import { settledWithin } from '../settled-within.ts';
 import type { FamilyServices } from './family.ts';
 
-/** So long a server that was away may take to show that it is back. */
+/** How long a server that was away may take for the settings, before the known ones are shown. */
 const RETURN_LIMIT_MS = 1000;
 
 export function settingsServices(
@@ -42,7 +42,7 @@ export function settingsServices(
     return answered === 'late' ? knownBusinessSettings(session) : answered;
   }
 
-  /** What is saved is saved: the reading after it can't fail the call. */
+  /** Reads the settings after a save. They are saved by then, so a failed read can't fail the call. */
   const viewAfterSave = () => view(() => readBusinessSettingsAfterSave(session, readBusiness));
 
   const readLastSettings = () => view(async () => lastBusinessSettings(session));

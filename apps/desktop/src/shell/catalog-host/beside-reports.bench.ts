@@ -10,15 +10,12 @@ import { createCatalogReader } from './catalog-reader.ts';
 import { currentGeneration, openCatalogDirectory } from './generation.ts';
 import { runIn, serveCustomers, type Times } from './testing/customers.ts';
 
-/**
- * What a cashier does while a year's reports are read, a long statement is scrolled to its beginning and a delivery note
- * is matched, beside the same alone.
- */
+/** Times a cashier while reports of a year are read and a delivery note is matched, and the same work alone. */
 
 const SIZE = { skus: 100_000, movements: 1_000_000 };
 const ROUNDS = 6;
 const ROUND_MS = 4000;
-/** Of a photographed delivery note. */
+/** The rows of a photographed delivery note. */
 const NOTE_ROWS = 100;
 
 const home = mkdtempSync(join(tmpdir(), 'beside-reports-'));
@@ -38,7 +35,7 @@ const note = await readNote();
 const matching: number[] = [];
 await serveCustomers(counter, sleep(ROUND_MS));
 
-// In turns, so that a busy moment of the machine falls on both.
+// Measured in turns, so that a busy moment of the machine falls on both.
 const alone: Times = { search: [], scan: [], sale: [], ticket: [] };
 const beside: Times = { search: [], scan: [], sale: [], ticket: [] };
 for (let round = 0; round < ROUNDS; round++) {

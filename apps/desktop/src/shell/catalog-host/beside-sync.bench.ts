@@ -9,7 +9,7 @@ import { type Measured, report, summarise } from '@marwinto/tools/bench';
 import { createCatalogReader } from './catalog-reader.ts';
 import { runIn, serveCustomers, type Times } from './testing/customers.ts';
 
-/** What a cashier does while the till synchronises, beside the same alone: in the worker's process, over HTTP. */
+/** Times a cashier while the till synchronises, and the same work alone: in the worker's process, over HTTP. */
 
 const PAUSE_MS = 30;
 
@@ -53,7 +53,7 @@ async function sellElsewhere(sales: number): Promise<void> {
   }
 }
 
-/** Each takes along what has been sold since the last one. */
+/** Synchronises again and again. Each run takes along what has been sold since the last one. */
 async function pushOften(): Promise<void> {
   for (let round = 0; round < 40; round++) {
     await synchronise();

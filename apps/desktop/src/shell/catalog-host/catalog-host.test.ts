@@ -93,7 +93,7 @@ describe('runs', () => {
     (await next('run', 6)).complete({ answer: 'void' });
     expect(await voiding).toBe('void');
 
-    // What never reached a worker was not begun either.
+    // A run that never reached a worker hasn't begun, so even a write is sent again.
     for (const dead of workers) dead.isDead = true;
     const unsent = read('voidSale');
     (await next('run', 7)).complete({ answer: 'void again' });

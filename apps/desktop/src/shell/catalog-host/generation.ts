@@ -30,7 +30,7 @@ export function openCatalogDirectory(
   return join(catalogs, key);
 }
 
-/** The books of the shop lie here, and the folder around them may be anybody's. */
+/** Lets only this user into the folder, which holds the shop's books. The folder around it may be open to anybody. */
 function closeToOthers(folder: string): void {
   try {
     chmodSync(folder, 0o700);

@@ -5,10 +5,10 @@ import { currentGeneration } from './generation.ts';
 import { cancelled } from './server-patience.ts';
 import { type RunService, WorkerEndedError, type WorkerProcess } from './worker-process.ts';
 
-/** Then its memory is worth more than the moment in which it starts. */
+/** After this long without a read the worker is ended: its memory is worth more than the moment in which it starts. */
 const IDLE_LIMIT_MS = 2 * 60_000;
 
-/** It has nothing to ask of anybody. */
+/** The worker for long reads never needs the server. */
 const NO_SERVICE: RunService = {
   relay: () => Promise.reject(new Error('Long reads work without the server')),
   openRoad: () => undefined,
@@ -40,7 +40,7 @@ export class LongReads {
     this.startWorker = startWorker;
   }
 
-  /** One after the other, and each sees what was written before it. What can't be read yet is left to the other worker. */
+  /** Runs one read at a time, after all earlier writes. What it can't read yet is left to the till's worker. */
   run(
     read: LongRead,
     writesBefore: Promise<unknown>,
@@ -51,7 +51,7 @@ export class LongReads {
     return answer;
   }
 
-  /** Whoever is at work is replaced, unless nobody waits for it any more. */
+  /** Ends the worker. A read that it was at is repeated by a new one, unless the read was cancelled. */
   end(): void {
     clearTimeout(this.idleTimer);
     this.worker?.kill();
@@ -70,7 +70,7 @@ export class LongReads {
     try {
       return await this.readTwice(read);
     } catch (error) {
-      // Who writes the file also replaces a damaged one.
+      // The till's own worker writes the file, so it also replaces a damaged one.
       if (![LEFT_TO_THE_TILL, CATALOG_DAMAGED].includes(Object(error).code)) throw error;
     } finally {
       signal?.removeEventListener('abort', end);
@@ -83,7 +83,7 @@ export class LongReads {
       return await this.readOnce(read);
     } catch (error) {
       if (!(error instanceof WorkerEndedError)) throw error;
-      // Its exit may not have been noticed yet.
+      // The worker's exit may not have been noticed yet, and the next read would get the dead worker again.
       this.end();
     }
     return await this.readOnce(read);

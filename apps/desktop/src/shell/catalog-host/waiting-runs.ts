@@ -24,14 +24,14 @@ export class Turn<Run> {
 export class WaitingRuns<Run> {
   private turns: readonly Turn<Run>[] = [];
   private mayPass: ((run: Run) => boolean) | null = null;
-  /** Opened last. */
+  /** The number of the road that was opened last. */
   private road = 0;
-  /** Where the run that passes now has set out. */
+  /** The road on which the run that passes now has set out. */
   private passingOn = 0;
   private isPassing = false;
   private passing: Promise<void> = Promise.resolve();
 
-  /** Those whose turn hasn't come yet. */
+  /** The runs whose turn hasn't come yet. */
   get waiting(): readonly Turn<Run>[] {
     this.turns = this.turns.filter((turn) => turn.isWaiting);
     return this.turns;
@@ -47,7 +47,7 @@ export class WaitingRuns<Run> {
     this.letPass();
   }
 
-  /** From now on until `closeRoad`. The first that may not pass keeps back all behind it. */
+  /** Lets waiting runs pass until `closeRoad`. The first that may not pass keeps back all behind it. */
   openRoad(mayPass: (run: Run) => boolean): void {
     this.road += 1;
     this.mayPass = mayPass;
@@ -73,7 +73,7 @@ export class WaitingRuns<Run> {
       this.passingOn = this.road;
       await next.take();
     }
-    // In the step of the last look: whoever comes later begins anew.
+    // Set in the same step as the last look at the queue, so that a run that comes later starts the loop anew.
     this.isPassing = false;
   }
 }

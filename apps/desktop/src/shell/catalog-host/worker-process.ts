@@ -23,7 +23,7 @@ const KILL_LIMIT_MS = 300;
 /** The worker has ended, by itself or by somebody's hand, before it could answer a run. */
 export class WorkerEndedError extends Error {
   override readonly name = 'WorkerEndedError';
-  /** Else the run never reached it. */
+  /** False if the run never reached the worker, and can be sent again. */
   readonly mayHaveBegun: boolean;
 
   constructor(mayHaveBegun: boolean, options?: ErrorOptions) {
@@ -32,13 +32,13 @@ export class WorkerEndedError extends Error {
   }
 }
 
-/** What the shell does for a run while the worker is at it. */
+/** The services of the shell for a run that the worker is at. */
 export interface RunService {
   /** Sends a request to the server. */
   readonly relay: (request: TransportRequest) => Promise<unknown>;
-  /** Others may be sent now. */
+  /** Lets other runs be sent to the worker now. */
   readonly openRoad: (mayPass: MayPass) => void;
-  /** Settles when the last of them is through. */
+  /** Settles when the last of those runs is through. */
   readonly closeRoad: () => Promise<void>;
   readonly tellProgress: (progress: FirstSyncProgress) => void;
 }
@@ -57,7 +57,7 @@ export class WorkerProcess {
   readonly folder: string;
   readonly exited: Promise<void>;
   private readonly child: Child;
-  /** The latest is at work. */
+  /** The runs that haven't ended. The latest is at work. */
   private active: readonly ActiveRun[] = [];
 
   constructor(child: Child, folder: string) {
@@ -108,7 +108,7 @@ export class WorkerProcess {
     try {
       this.child.kill();
     } catch {
-      // It has ended by itself.
+      // The worker has ended by itself.
     }
   }
 
@@ -127,7 +127,7 @@ export class WorkerProcess {
     }
     const run = this.active.find(({ runId }) => runId === answer.runId);
     if (isTransportRequest(message)) {
-      // What a run has left behind may still ask when it has ended.
+      // Work that a run has left behind may still ask for the server when the run has ended.
       const service = (run ?? this.active.at(-1))?.service;
       if (service) void this.answer(message.rpcId, () => service.relay(message));
       return;

@@ -20,7 +20,7 @@ export interface PrinterLists {
   readonly listWindowsPrinters: () => Promise<readonly PrinterQueue[]>;
 }
 
-/** The printers of this computer, the best choice first. Who can't list them counts as having none. */
+/** The printers of this computer, the best choice first. A list that can't be read counts as empty. */
 export async function readSystemPrinterCatalog({
   listSystemPrinters,
   listWindowsPrinters,

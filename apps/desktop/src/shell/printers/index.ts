@@ -9,7 +9,7 @@ import { readSystemPrinterCatalog } from './catalog.ts';
 import { findRawPrintProgram, listWindowsPrinters } from './raw-print.ts';
 import type { PrintedTicket } from './routing.ts';
 
-/** What draws and encodes tickets is a large part of the program, and no window should wait for it. */
+/** Loaded apart, because drawing and encoding tickets takes much code, and no window should wait for it. */
 export const loadTickets = () => import('./tickets.ts');
 
 /** The printers of this computer. */
@@ -53,7 +53,7 @@ export function createPrinters({
     },
     openDrawer: () => {
       const { printer } = readDevicePreferences(directory);
-      // Where there is none, or only a key to it, that is no failure of the sale.
+      // A shop without a drawer that opens by itself has sold all the same.
       openCashDrawer(rawPrintProgram, printer, log).catch(() => undefined);
     },
   };

@@ -76,7 +76,7 @@ export async function sendWindowsRawBytes(
 
 async function chooseQueue(program: string, requestedName: string, deviceKind: PrinterDeviceKind, log: Log) {
   const printers = await listWindowsPrinters(program, log);
-  // The queue may well be there when nobody could list it.
+  // The queue may exist although the printers can't be listed, so its name is tried.
   if (printers.length === 0 && requestedName) return { printerName: requestedName, reason: undefined };
   const target = resolveWindowsRawPrinterTarget(printers, { requestedName, deviceKind });
   if (target.ok) return { printerName: target.printer.name, reason: target.reason };
@@ -91,7 +91,7 @@ async function chooseQueue(program: string, requestedName: string, deviceKind: P
 }
 
 interface Outcome {
-  /** Absent when the program says that all went well. */
+  /** Absent if the program has succeeded. */
   readonly failure?: string;
   readonly stdout: string;
   readonly stderr: string;
@@ -119,7 +119,7 @@ function run(
   });
 }
 
-/** In this order: a paused queue, say, also fails to take the data. */
+/** The first match counts, so causes stand before their effects: a paused queue also fails to take the data. */
 const FAILURES: readonly (readonly [code: RegExp, sentence: string])[] = [
   [
     /ERR_PRINTER_OFFLINE:/,
@@ -147,7 +147,7 @@ export function formatWindowsRawPrintError(printer: string, stderr: string, fail
   return sentence.replace('{printer}', () => printer).replace('{details}', () => details);
 }
 
-/** What another program prints is checked field by field. An entry without a name is none. */
+/** Checks the list field by field, because another program prints it. An entry without a name is left out. */
 function readPrinterList(list: unknown): PrinterQueue[] {
   const entries: readonly unknown[] = Array.isArray(list) ? list : [];
   return entries.flatMap((entry) => {

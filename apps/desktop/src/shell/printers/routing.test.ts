@@ -17,7 +17,7 @@ const TICKET: PrintedTicket = {
   commands: [{ type: 'text', content: '合计 ￥5\n' }, { type: 'cut' }],
   ticket: '合计 <￥5> & 谢谢',
 };
-/** What stands on the wire: initialise, left, the text in GB18030, cut. */
+/** The bytes that the printer gets: initialise, left, the text in GB18030, cut. */
 const BYTES = '1b401b6100bacfbcc620a3a4350a1d564110';
 
 const PREFERENCES: PrinterPreferences = {
@@ -160,7 +160,7 @@ describe('a network printer', () => {
       userMessage: '连接不上打印机，请检查它的电源、网线和地址',
     });
     expect(entries()).toMatchObject([{ ok: false, error: expect.stringContaining('ECONNREFUSED') }]);
-    // More than the system takes without the printer.
+    // More data than the system takes while no printer reads it.
     const long = new Uint8Array(3e7);
     await withPrinter(
       (socket) => void socket.once('data', () => socket.resetAndDestroy()),

@@ -95,7 +95,7 @@ async function printThroughSystemQueue(
   }
 }
 
-/** In these fonts a Chinese character is as wide as two Latin ones. */
+/** The width of a Latin character in the ticket's fonts. A Chinese one is twice as wide. */
 const COLUMN_WIDTH_MM = 1.5;
 const STYLE = `
 pre {

@@ -85,7 +85,7 @@ function chooseRequested(
   return refuse(`未找到打印机「${requested}」，请检查 USB 连接或在设置中改为自动检测`);
 }
 
-/** Never takes a printer of the other kind, which would print the commands as text. */
+/** Chooses a printer by its kind. A printer of the other kind would print the commands as text. */
 function chooseByKind(
   printers: readonly PrinterQueue[],
   ready: readonly PrinterQueue[],

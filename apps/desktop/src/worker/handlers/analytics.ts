@@ -2,7 +2,7 @@ import { AiConversationService } from '@marwinto/client-core/reports';
 import type { ANALYTICS_OPERATIONS, CatalogScope } from '@marwinto/shared/bridge';
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 
-/** What the owner has asked about the business. */
+/** Handles the owner's conversations about the business. */
 export function createAnalyticsHandlers({ database }: HandlerDeps) {
   const conversations = new AiConversationService(database);
   return {
@@ -19,7 +19,7 @@ export function createAnalyticsHandlers({ database }: HandlerDeps) {
   } satisfies FamilyHandlers<typeof ANALYTICS_OPERATIONS>;
 }
 
-/** Other rights than all of them don't add up to this one. */
+/** Refuses everybody but a super admin, whatever other rights the user has. */
 function assertSuperAdmin({ permissions }: CatalogScope): void {
   if (!permissions.includes('*')) throw new Error('经营分析仅限超级管理员');
 }

@@ -47,7 +47,7 @@ export function createCounterHandlers(deps: HandlerDeps) {
         adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
       }),
       ...(may('customer.view') && {
-        // Without the sums of the archive, for which all customers are read.
+        // The archive's own list has sums as well, for which all customers would be read.
         adminCustomers: listFinancePartners(database, scope, 'customer'),
       }),
     };

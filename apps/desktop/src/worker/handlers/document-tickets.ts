@@ -77,7 +77,7 @@ async function canViewTicket(
   }
 }
 
-/** It tells whose sale it paid, what the sale came to and what is still owed. */
+/** Whether the user may see the sale that a receipt paid, because the receipt tells its customer and total. */
 async function canViewSaleOfReceipt(
   deps: HandlerDeps,
   scope: CatalogScope,

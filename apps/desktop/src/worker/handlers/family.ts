@@ -10,7 +10,7 @@ import type {
   LongReadName,
 } from '@marwinto/shared/bridge';
 
-/** All that the worker answers: the table of actions says what goes in and what comes out. */
+/** The handlers of all the worker's actions. Their arguments and answers come from the table of actions. */
 export type CatalogHandlers = {
   readonly [Name in ActionName]: (
     scope: CatalogScope,
@@ -24,13 +24,13 @@ export type TillHandlers = Pick<
   'sync' | 'upload' | 'handIn' | 'readTill' | 'recoverRetailPending'
 >;
 
-/** What the file of a family answers: all its operations and no others, but for the session's and the long reads. */
+/** The handlers in the file of a family: all its operations except those of the session and the long reads. */
 export type FamilyHandlers<Operations> = Pick<
   CatalogHandlers,
   Exclude<ActionName & keyof Operations, keyof TillHandlers | LongReadName>
 >;
 
-/** What all families work with. The session has checked the tenant and the first synchronisation before they run. */
+/** What all families work with. The session checks the tenant and the first synchronisation before a handler runs. */
 export interface HandlerDeps {
   readonly tenantId: string;
   readonly database: Database;

@@ -18,7 +18,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 
-/** Money that comes in and goes out. */
+/** Handles money that comes in and goes out. */
 export function createFinanceHandlers(deps: HandlerDeps) {
   const { database, runtime } = deps;
 
@@ -26,7 +26,7 @@ export function createFinanceHandlers(deps: HandlerDeps) {
     executeFinanceWriteCommand(database, scope, action, runtime, {
       isExternallyPending: deps.isRetailPendingForBill(scope),
     });
-  /** The server writes rows of its own for these. */
+  /** Writes, and then fetches the rows that the server has written itself. */
   const writeAndFetch = async (scope: CatalogScope, action: FinanceWriteAction): Promise<FinanceReceipt> => {
     const receipt = await write(scope, action);
     await deps.syncAfterOnlineWrite();
@@ -53,7 +53,7 @@ export function createFinanceHandlers(deps: HandlerDeps) {
   } satisfies FamilyHandlers<typeof FINANCE_OPERATIONS>;
 }
 
-/** What the partner owes and for which documents, before money is entered. */
+/** Reads what the partner owes and for which documents, to be shown before money is entered. */
 function readSettlementPreview(
   { database }: HandlerDeps,
   { tenantId, shopId, permissions }: CatalogScope,

@@ -10,7 +10,7 @@ import { succeed } from './book-in-place.ts';
 import { assertMayViewTicket, readDocumentTicket } from './document-tickets.ts';
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 
-/** What the shell asks for before or after its own part of an operation. */
+/** Handles what the shell asks for before or after its own part of an operation. */
 export function createShellHandlers(deps: HandlerDeps) {
   const { database, runtime } = deps;
   const requestSync = () => runtime.syncManager.sync({ reason: 'manual' });

@@ -25,7 +25,7 @@ import type { Database } from '@marwinto/object-store';
 import type { LongReadName } from '@marwinto/shared/bridge';
 import type { CatalogHandlers } from './family.ts';
 
-/** All that these may use: the second worker has nothing else. */
+/** Everything that long reads may use, because the second worker has nothing else. */
 export interface LongReadDeps {
   readonly database: Database;
   readonly runtime: ReportRuntime & Pick<ClientRuntime, 'log' | 'partnerReports'>;

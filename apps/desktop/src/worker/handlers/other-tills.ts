@@ -5,7 +5,7 @@ import type { CatalogScope, SyncNotice } from '@marwinto/shared/bridge';
 import { isDocumentTerminalCancelled, VOIDED_TWICE } from '@marwinto/shared/documents';
 import type { HandlerDeps } from './family.ts';
 
-/** What the server has voided itself it answers to everybody alike: only before it can be told who was first. */
+/** Refuses to void what another till has voided. Checked first, because the server answers both tills alike. */
 export async function assertStillStands(
   deps: HandlerDeps,
   scope: CatalogScope,
@@ -15,7 +15,7 @@ export async function assertStillStands(
   const { tenantId } = scope;
   const { database, syncAfterOnlineWrite } = deps;
   if (!findConfirmedRetailSettlement(tenantId)?.everEnabled) return;
-  // This till has asked for it already, and only the answer was lost.
+  // This till has asked for the void before, and only the answer was lost.
   if (await deps.isRetailPendingForBill(scope)(billNo)) return;
   await syncAfterOnlineWrite();
   const document = findLatestSettledDocument(database, table, { tenantId, billNo });

@@ -5,7 +5,7 @@ import type { CatalogScope, OriginalSale, PAST_SALE_OPERATIONS } from '@marwinto
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 import { assertAccepted, assertStillStands } from './other-tills.ts';
 
-/** What can still happen to a sale. */
+/** Looks up past sales, and changes them. */
 export function createPastSaleHandlers(deps: HandlerDeps) {
   const { database, runtime, syncAfterOnlineWrite } = deps;
 
@@ -48,7 +48,7 @@ export function createPastSaleHandlers(deps: HandlerDeps) {
     });
     await syncAfterOnlineWrite();
     assertAccepted(deps, scope, document, startedAt);
-    // What the server has booked itself is only here since the synchronisation.
+    // Read again, because rows that the server has booked itself came only with the synchronisation.
     const { message, warning } = written;
     const current = await changeSale(scope, { kind: 'lookup', billNo: action.billNo }).catch(() => written);
     return { ...current, ...(message && { message }), ...(warning && { warning }) };

@@ -83,7 +83,7 @@ describe('a scanned tag', () => {
     expect(scan('6901-m')).toMatchObject({ kind: 'hit', product: { businessId }, skuBusinessId: medium });
     expect(scan('6901')).not.toHaveProperty('skuBusinessId');
     expect(scan('901-M')).toEqual({ kind: 'miss' });
-    // Who may only sell has to scan as well.
+    // A user who may only sell has to scan as well, but sees no stock.
     expect(scan('6901-M', as('sales.create'))).toMatchObject({
       skuBusinessId: medium,
       product: { totalStock: null },

@@ -19,7 +19,7 @@ import type {
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 import { processProductBatch, searchArchive } from './product-archive.ts';
 
-/** What is written leaves with the next synchronisation. */
+/** Handles products. What is written is sent with the next synchronisation. */
 export function createProductHandlers(deps: HandlerDeps) {
   const { database, runtime } = deps;
   const readSuggestions = keepAttributeSuggestions(database);
@@ -28,7 +28,7 @@ export function createProductHandlers(deps: HandlerDeps) {
     try {
       return hydrateAdminProductsByBusinessIds(database, scope, [businessId])[0];
     } catch {
-      // What was written stands, and must not look failed.
+      // The product is saved, so a failed read must not make the save look failed.
       return undefined;
     }
   }

@@ -14,7 +14,7 @@ import type { CatalogScope, PURCHASE_OPERATIONS } from '@marwinto/shared/bridge'
 import { bookInPlace } from './book-in-place.ts';
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 
-/** What these write leaves with the next synchronisation. */
+/** Handles purchases. What is written is sent with the next synchronisation. */
 export function createPurchaseHandlers(deps: HandlerDeps) {
   const { database, runtime, archiveSearch, syncAfterOnlineWrite } = deps;
   return {

@@ -10,7 +10,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { FamilyHandlers, HandlerDeps } from './family.ts';
 
-/** What reads little. The reports themselves are long reads. */
+/** Handles the short reads for reports. The reports themselves are long reads. */
 export function createReportHandlers(deps: HandlerDeps) {
   const { database, runtime } = deps;
   return {
@@ -19,7 +19,7 @@ export function createReportHandlers(deps: HandlerDeps) {
   } satisfies FamilyHandlers<typeof REPORT_OPERATIONS>;
 }
 
-/** Of all shops only for those who may see the reports of all. */
+/** Reads a document behind a report's figure, from all shops only for users who may see the reports of all. */
 function readFlowDocument(
   { database }: HandlerDeps,
   scope: CatalogScope,

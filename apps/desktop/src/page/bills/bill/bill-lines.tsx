@@ -15,11 +15,11 @@ export interface BillLinesProps {
   readonly onSpecs?: ((productId: string) => void) | undefined;
   /** The line that had the keyboard is gone. */
   readonly onRemoved: () => void;
-  /** What a line looks like, if it isn't one with a price. */
+  /** Draws a line in place of `BillRow`, where goods have no price. */
   readonly Row?: ComponentType<RowProps>;
 }
 
-/** Of a longer bill only the lines in sight are drawn. */
+/** A longer bill draws only the lines in sight. */
 const MOST_DRAWN = 300;
 
 /** The lines of a bill, within a `<Bill>`. */
@@ -62,7 +62,7 @@ function findProductInHand(scene: BillScene): string | undefined {
   return line?.querySelector<HTMLElement>(`[data-scene="${scene}"]`)?.dataset.product;
 }
 
-/** Where the quantities of a product on the bill in sight begin, or that of the SKU. */
+/** The first quantity field of a product on the visible bill, or the field of the given SKU. */
 function fieldOf(scene: BillScene, productId: string, sku: CartSku | undefined): HTMLElement | undefined {
   const markers = document.querySelectorAll(
     `[data-scene="${scene}"][data-product="${CSS.escape(productId)}"]`,

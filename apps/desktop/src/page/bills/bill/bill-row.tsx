@@ -141,14 +141,14 @@ function StylePrice({ bill, line }: Pick<RowProps, 'bill' | 'line'>) {
   );
 }
 
-/** In a purchase an emptied field says that nobody knows the price yet. */
+/** Sets the price of one SKU. In a purchase an emptied field means that the price isn't known yet. */
 function changePrice(lines: CartLines, productId: string, skuId: string, price: number | null): CartLines {
   return price === null
     ? setCartLinePrice(lines, productId, null, [skuId])
     : updateCartLineSkuPrice(lines, productId, skuId, price);
 }
 
-/** What comes in may be new; what is sent back has been here. Only a sale takes colours for a product without any. */
+/** Whether new colours and sizes can be added. Only a sale takes them for a product that has none. */
 function canAddSpecs({ scene, specMode, measureUnit }: CartLine): boolean {
   return !measureUnit && (scene === 'sales' || specMode === 'multi');
 }

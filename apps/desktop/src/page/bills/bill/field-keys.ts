@@ -50,12 +50,12 @@ export function moveOnBill(
   }
 }
 
-/** A bill is priced from top to bottom. One price for all sizes needs none of theirs. */
+/** The next price below. From a price for all sizes the keys skip those of the single sizes. */
 function priceAfter(stop: HTMLElement, place: Element): HTMLElement | undefined {
   const prices = [...place.querySelectorAll<HTMLElement>('li input[data-kind~="price"]:enabled')];
   const index = prices.indexOf(stop);
   const line = stop.closest('li');
-  // What is typed on one of the buttons in between would be searched for.
+  // From a field that is no price, the keys go to the next price of the same line and skip the buttons in between.
   if (index < 0) return prices.find((price) => line?.contains(price) && isBefore(stop, price));
   return prices.slice(index + 1).find((price) => !isFillField(stop) || !line?.contains(price));
 }
@@ -81,7 +81,7 @@ function findLine(line: Element | null, bills: readonly BillModel[]) {
   return { bill: bills.find((each) => each.scene === scene), product };
 }
 
-/** Of bills that stand below each other, the first one that has lines. */
+/** Goes to the first line of the first bill that has any, where several bills stand below each other. */
 export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
   const bill = bills.find(({ lines }) => lines.length > 0);
   const [first] = bill?.lines ?? [];
@@ -92,7 +92,7 @@ export function focusFirstField(place: Element | null | undefined, bills: readon
 
 const MISSING_PRICE = 'input[placeholder="待定价"]:placeholder-shown';
 
-/** Goes to what nobody has a price for, unless a quantity is asked for first: it must not become a price. */
+/** Goes to the first missing price, unless a quantity is asked for first, which must not become a price. */
 export function focusMissingPrice(place: Element | null, bills: readonly BillModel[]): void {
   const isFilled = bills.every(({ lines }) => lines.every((line) => summarizeCartLine(line).totalQty > 0));
   const bill = bills.find(({ lines }) => lines.some(isUnpriced));
@@ -102,7 +102,7 @@ export function focusMissingPrice(place: Element | null, bills: readonly BillMod
   if (!findField()) {
     const { productId, qtyBySku } = line;
     const sku = line.skus.find((each) => qtyBySku[each.skuBusinessId] && shownPriceOf(line, each) === null);
-    // Only the sizes of one colour are in sight.
+    // The field may be hidden, because a line shows the sizes of one colour only.
     flushSync(() => bill.openLine(productId, sku?.skuBusinessId));
   }
   findField()?.focus();
@@ -122,7 +122,7 @@ function fillFieldsOf(line: Element): readonly HTMLElement[] {
   return [...line.querySelectorAll<HTMLElement>('[data-fills] input:enabled')];
 }
 
-/** Where the keys stop on a line: its fields, and while its sizes are closed first the name that opens them. */
+/** The elements where the keys stop on a line: its fields, and on a closed line first the name that opens it. */
 export function stopsOf(line: Element): readonly HTMLElement[] {
   const stops = [...line.querySelectorAll<HTMLElement>('[aria-expanded="false"], input:enabled')];
   return stops.filter((stop) => !isFillField(stop));

@@ -14,7 +14,7 @@ import {
 import { summarizeCartLine } from '../totals/index.ts';
 import type { RowProps } from './product-line.tsx';
 
-/** What a closed line is made of. */
+/** The facts of a closed line: its price per pack, its colours with their quantities, and its pieces. */
 export function LineFacts({ line }: { readonly line: CartLine }): ReactNode {
   const packPrice = packPriceOf(line);
   const facts = packPrice ? [packPrice] : [];

@@ -49,7 +49,7 @@ export class PartnerQuotes {
     return this.gate.isQuoting();
   }
 
-  /** Somebody wants to go on, and is held up by a price that is still on its way. */
+  /** Shows that the user is held up by a price that is still on its way. */
   tellWait(): void {
     this.store.set({ isAwaited: true });
   }
@@ -72,12 +72,12 @@ export class PartnerQuotes {
     return readForm() === before;
   }
 
-  /** Customers are what is asked for without a word. */
+  /** The partner's type as an argument, which is left out for customers. */
   private get kind(): readonly [] | readonly [PartnerType] {
     return this.partnerType === 'customer' ? [] : [this.partnerType];
   }
 
-  /** Nobody waits for what was asked before. */
+  /** Drops the prices that are still on their way. */
   forget(): void {
     this.gate.switchCustomer(this.partnerId() ?? '', false);
   }
@@ -154,7 +154,7 @@ export class PartnerQuotes {
     }
   }
 
-  /** While the customer still has them in his hands. */
+  /** Names goods that are off sale at once, while the customer still has them in hand. */
   private tellOffSale(lines: CartLines): void {
     const offSale = findOffSale(lines);
     if (offSale) this.reportError(offSale);
@@ -170,7 +170,7 @@ export class PartnerQuotes {
   }
 }
 
-/** Those that a partner's own prices mean anything to. */
+/** The products whose prices depend on the partner. */
 function productsOf(bills: readonly BillModel[]): readonly string[] {
   const following = bills.flatMap(({ lines }) => lines.filter(followsPartner));
   return [...new Set(following.map(({ productId }) => productId))];

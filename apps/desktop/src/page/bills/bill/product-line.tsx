@@ -15,7 +15,7 @@ import type { BillModel } from './bill-model.ts';
 import styles from './product-line.module.css';
 import { useNearby } from './use-nearby.ts';
 
-/** What a bill gives each of its rows. */
+/** The props that a bill gives each of its rows. */
 export interface RowProps {
   readonly bill: BillModel;
   readonly line: CartLine;
@@ -37,7 +37,7 @@ export interface ProductLineProps
   /** Beside the name, which gives way to the marks; told whether the line is open. */
   readonly marksOf: (isOpen: boolean) => ReactNode;
   readonly factsOf: (isOpen: boolean) => ReactNode;
-  /** Without it the colours and sizes have no prices. */
+  /** Left out where the colours and sizes have no prices. */
   readonly onChangePrice?: (skuBusinessId: string, price: number | null) => void;
   /** A field that prices all colours and sizes. */
   readonly stylePrice?: ReactNode;
@@ -119,7 +119,7 @@ function colorKeyOf(name = ''): string {
   return name.trim().toLowerCase();
 }
 
-/** What closes above an element doesn't move it, as far as the list can scroll. */
+/** Keeps an element where it is on the screen while lines above it close, as far as the list can scroll. */
 function keepInPlace(element: HTMLElement, change: () => void): void {
   const list = element.closest('li')?.parentElement;
   const { top } = element.getBoundingClientRect();
@@ -127,7 +127,7 @@ function keepInPlace(element: HTMLElement, change: () => void): void {
   if (list) list.scrollTop += element.getBoundingClientRect().top - top;
 }
 
-/** One row for the headings, then the longer one of colours and sizes. */
+/** The height of a line's matrix in rows: the headings, and the colours or the sizes, whichever are more. */
 export function matrixRowsOf({ skus }: CartLine): number {
   const colours = Map.groupBy(skus, ({ colorName }) => colorName);
   const [firstColour] = colours.values();

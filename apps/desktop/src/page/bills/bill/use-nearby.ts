@@ -12,7 +12,7 @@ export function useNearby(isWanted: boolean): {
 } {
   const marker = useRef<HTMLElement>(null);
   const [isNearby, setIsNearby] = useState(isWanted);
-  // It stays so until the keys are there: then the line is in sight.
+  // A line that the keys go to is drawn until they are there. By then it is in sight.
   if (isWanted && !isNearby) setIsNearby(true);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new line is measured.
@@ -20,7 +20,7 @@ export function useNearby(isWanted: boolean): {
     const line = marker.current?.closest('li');
     const list = line?.parentElement;
     if (!line || !list) return;
-    // What is in sight when a bill is opened is drawn with it, not a frame later.
+    // Lines in sight are drawn together with the bill that is opened, not a frame later.
     if (!isNearby && line.dataset.open && isInSight(line.getBoundingClientRect(), list)) setIsNearby(true);
     return watcherOf(list).watch(line, setIsNearby);
   }, []);

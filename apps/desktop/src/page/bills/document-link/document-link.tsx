@@ -26,7 +26,7 @@ export interface DocumentLinkProps {
   /** Undefined for what is no document. */
   readonly category: DocumentCenterType | undefined;
   readonly billNo: string;
-  /** Without the day, where that stands beside it. */
+  /** Shortens the number by its day, where that stands beside it. */
   readonly short?: boolean;
 }
 

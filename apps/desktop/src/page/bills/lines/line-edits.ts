@@ -55,7 +55,7 @@ export function addOrFocusCartProduct(lines: CartLines, product: PickerProduct, 
   });
 }
 
-/** One piece of just that colour and size. The line may be older than the size. */
+/** Adds one piece of the scanned SKU, which may have been created after the line. */
 function takeScanned(line: CartLine, { skus }: PickerProduct, skuId: string): CartLine {
   const scanned = hasSku(line, skuId) ? undefined : skus.find((sku) => sku.skuBusinessId === skuId);
   const defaultPrice = scanned ? shownPrice(scanned.defaultPrice, packRatioInUse(line)) : null;
@@ -109,8 +109,8 @@ export function updateCartLineQuantities(
 }
 
 /**
- * Whoever empties the field of a count says nothing of the goods: it stands at the book stock again, or stays empty where
- * that isn't known. A stock that fills no whole packs can't be shown in packs.
+ * Takes back the count of a SKU: its field shows the book stock again, or stays empty where that isn't known. A stock
+ * that fills no whole packs can't be shown in packs.
  */
 export function uncountCartLineSku(line: CartLine, skuBusinessId: string): CartLine {
   const sku = line.skus.find((each) => each.skuBusinessId === skuBusinessId);
@@ -152,7 +152,7 @@ export function batchUpdateCartLinePrice(
   });
 }
 
-/** One price for all SKUs of a line. Without one they have none: 0 would be a price too. */
+/** Sets one price for the SKUs of a line. Null leaves them without a price, because 0 would be a price too. */
 export function setCartLinePrice(
   lines: CartLines,
   productId: string,

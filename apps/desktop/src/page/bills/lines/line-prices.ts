@@ -2,19 +2,19 @@ import { packPriceText } from '@marwinto/shared/pricing';
 import { convertCartDisplayUnitPrice } from '@marwinto/shared/sku';
 import { type CartLine, isPriced, packRatioInUse, shownPrice, shownPriceOf } from './cart-line.ts';
 
-/** What the sizes that are taken cost; of an empty line the first one. */
+/** The prices of the SKUs with a quantity, or of the first SKU on an empty line. */
 export function pricesOf(line: CartLine): ReadonlySet<number | null> {
   const taken = line.skus.filter(({ skuBusinessId }) => line.qtyBySku[skuBusinessId]);
   const rows = taken.length > 0 ? taken : line.skus.slice(0, 1);
   return new Set(rows.map((sku) => shownPriceOf(line, sku)));
 }
 
-/** Nobody has said yet what the goods cost. */
+/** Whether some of the goods have no price yet. While a quote is on its way that isn't known. */
 export function isUnpriced(line: CartLine): boolean {
   return isPriced(line.scene) && line.quoteStatus !== 'loading' && pricesOf(line).has(null);
 }
 
-/** What was typed for a line's prices, for its next partner to miss. */
+/** Keeps the typed price of a line, so that the bill can show what was dropped when its partner changes. */
 export function typedPriceOf(line: CartLine): Pick<CartLine, 'droppedPrice'> {
   const typed = line.skus.filter(({ skuBusinessId: id }) => line.priceEditedBySku?.[id]);
   const prices = new Set(typed.map((sku) => shownPriceOf(line, sku)));
@@ -29,7 +29,7 @@ export function onePiecePriceOf(line: CartLine, prices = pricesOf(line)): number
   return ratio === null ? price : convertCartDisplayUnitPrice(price, false, ratio);
 }
 
-/** What a pack comes to. A price that was typed for the one in place of the other shows there. */
+/** The price of a pack, which gives away a price that was typed for the piece by mistake, or the other way round. */
 export function packPriceOf(line: CartLine): string | undefined {
   const { pack, scene } = line;
   if (!pack || !isPriced(scene)) return undefined;

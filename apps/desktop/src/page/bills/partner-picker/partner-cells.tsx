@@ -45,7 +45,7 @@ export function standingOf(
   return toCents(balance) === 0 ? stored : { ...stored, besides: account };
 }
 
-/** What isn't shown need not be missing. */
+/** Tells a hidden phone number from a missing one. */
 export function phoneTextOf({ phone, isPhoneHidden }: AdminPartnerItem): string {
   return phone ?? (isPhoneHidden ? HIDDEN_VALUE : '未填联系电话');
 }

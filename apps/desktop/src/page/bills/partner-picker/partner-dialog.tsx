@@ -25,7 +25,7 @@ const LIMIT = 50;
 
 export interface PartnerDialogProps {
   readonly value: PartnerEntry | null | undefined;
-  /** The ones that the screen holds. */
+  /** The partners that the screen holds. */
   readonly partners: readonly PartnerEntry[];
   readonly partnerType?: PartnerType;
   readonly disabled?: boolean;
@@ -87,7 +87,7 @@ export function PartnerDialog({
   useEffect(() => () => archive.close(), [archive]);
 
   const place = useRef<HTMLElement>(null);
-  /** What was pressed before there was anybody to go to or to take. */
+  /** A key that was pressed before any partner was found, to be followed once there is one. */
   const early = useRef<{ readonly key: string; readonly query: string }>(undefined);
 
   // The search stays where it is, however few are found.
@@ -97,7 +97,7 @@ export function PartnerDialog({
   }, []);
 
   const followEarlyKey = useEffectEvent(() => {
-    // What is scanned meanwhile is typed here, and taken back.
+    // A scan types into the search and is taken back, so the key waits until the text is the same again.
     if (early.current?.query !== query) return;
     if (early.current.key === 'Enter') selectOnly();
     else place.current?.querySelector<HTMLElement>('li > button')?.focus();
@@ -113,7 +113,7 @@ export function PartnerDialog({
     onClose();
   }
 
-  /** Whoever is the only one found needs no further key. */
+  /** Takes the partner if only one is found. */
   function selectOnly(): void {
     const [only, ...others] = shown;
     if (query && only && others.length === 0 && !failure) select(only);

@@ -8,7 +8,7 @@ export interface PartnerEntry {
   readonly id: string;
   readonly name: string;
   readonly phone?: string;
-  /** He may have one that the user isn't shown. */
+  /** The partner may have a phone number that the user isn't shown. */
   readonly isPhoneHidden?: boolean;
   /** Positive: the customer owes the shop. Absent while it isn't known. */
   readonly balance?: number;
@@ -29,7 +29,7 @@ export function partnerEntryOf(partner: AdminPartnerItem): PartnerEntry {
   };
 }
 
-/** As he stands now, whatever he is called by now. */
+/** Reads the partner with his present name and balance. */
 export async function readPartnerEntry(
   partnerType: PartnerType,
   id: string,

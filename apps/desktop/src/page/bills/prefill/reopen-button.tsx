@@ -8,7 +8,7 @@ export interface ReopenButtonProps {
   readonly desk: Desk;
   readonly docKind: PrefillDocKind;
   readonly billNo: string;
-  /** What its void means. */
+  /** Tells the user what voiding the bill changes. */
   readonly effect: string;
   readonly onReopen: () => void;
 }

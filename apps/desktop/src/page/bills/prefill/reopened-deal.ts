@@ -11,7 +11,7 @@ export const REOPENING = '正在作废重开…';
 
 /** The voided bill whose place another one takes. */
 export interface Predecessor {
-  /** Its number; empty for none. */
+  /** The number of the voided bill; empty for none. */
   readonly replaces: string;
   /** The money that has moved with it. */
   readonly paidBefore: PaidBefore | null;
@@ -19,7 +19,7 @@ export interface Predecessor {
 
 export const NO_PREDECESSOR: Predecessor = { replaces: '', paidBefore: null };
 
-/** What a bill takes over from the voided one whose place it takes. */
+/** The terms that a bill takes over from the voided one in whose place it comes. */
 export interface ReopenedDeal extends Predecessor {
   readonly paidBefore: PaidBefore;
   /** Null for the whole sum. */
@@ -28,7 +28,7 @@ export interface ReopenedDeal extends Predecessor {
   readonly businessDay: string;
 }
 
-/** Booked as it is, it leaves balances, cash and reports as they were. */
+/** The terms of the voided bill. Booked unchanged, they leave balances, cash and reports as they were. */
 export function reopenedDealOf(deal: DocumentDeal, today: string): ReopenedDeal {
   const { docKind, billNo, partnerId, amount, paidAmount, paidLater, paymentMethod, businessDay } = deal;
   const [partnerType, sign] =
@@ -53,7 +53,7 @@ export function readMoneyBefore(
 ): void {
   if (!replaces || paidBefore !== undefined) return;
   const reading = account.readOrderPrefill(docKind, replaces);
-  // Without an answer the bill can still be booked: its sums are right.
+  // If this fails, the bill can still be booked with the right sums.
   reading.then((deal) => take({ paidBefore: reopenedDealOf(deal, '').paidBefore })).catch(() => undefined);
 }
 
@@ -62,7 +62,7 @@ export function keepSoldGoods(lines: CartLines): CartLines {
   return lines.map((line) => ({ ...line, isSoldAlready: true }));
 }
 
-/** Another till was faster: the money is with its bill, or still with the first one. */
+/** Another till has replaced the voided bill first, so its money doesn't belong to this one. */
 export function forgetMoneyElsewhere(
   store: { set(change: Pick<Predecessor, 'paidBefore'>): void },
   cause: unknown,
@@ -72,7 +72,7 @@ export function forgetMoneyElsewhere(
 
 interface GivenUp extends Partial<Predecessor>, Pick<LifeState, 'isUnsettled'> {}
 
-/** What there is to do when a bill is given up: the one before it stays void, and it may stand itself. */
+/** Tells the user what to check when a bill is given up: it may be booked itself, or leave a voided one behind. */
 export function describeGivenUp({ isUnsettled, replaces, paidBefore }: GivenUp): string {
   if (isUnsettled) return '刚才提交的可能已经入账，请先到记录里核对，不要重复开单。';
   return paidBefore ? describeLeftVoid(replaces ?? '', paidBefore) : '';

@@ -9,7 +9,7 @@ export class Covers {
   readonly store = new Store<{ readonly urls: Readonly<Record<string, string>> }>({ urls: {} });
   private readonly asked = new Set<string>();
 
-  /** Asks for the pictures that nobody has asked for yet. Without an answer the products stand there without. */
+  /** Fetches the pictures that weren't asked for yet. If that fails, the products are shown without. */
   async load(products: readonly Pick<PickerProduct, 'cover'>[]): Promise<void> {
     const ids = [...new Set(products.flatMap(({ cover }) => cover?.assetId ?? []))]
       .filter((id) => !this.asked.has(id))

@@ -1,4 +1,4 @@
-/** Whoever scans on this soon after a refusal hasn't seen it, and means the next customer's bill. */
+/** A scan this soon after a refusal is meant for the next customer's bill: the cashier hasn't seen the refusal yet. */
 const REFUSAL_SEEN_MS = 1000;
 
 interface Shown {
@@ -31,7 +31,7 @@ export class MissedCodes {
     this.shown.set({ missed });
   }
 
-  /** Nobody can have seen yet that the bill was refused. */
+  /** The bill was refused so recently that the cashier can't have seen it. */
   get isRefusalNew(): boolean {
     return performance.now() - this.refusedAt < REFUSAL_SEEN_MS;
   }
@@ -48,13 +48,13 @@ export class MissedCodes {
     this.codes = [...this.codes, code];
   }
 
-  /** Their goods are on the bill, by whatever name. A scan is one piece of them. */
+  /** Forgets the codes of goods that are on the bill by now. A scan stands for one piece of them. */
   forgetFound(isFound: (code: string) => boolean, isScan: boolean): void {
     const first = this.codes.findIndex(isFound);
     if (first >= 0) this.codes = this.codes.filter((code, at) => (isScan ? at !== first : !isFound(code)));
   }
 
-  /** Somebody has seen to them. */
+  /** The user has dealt with the missed codes. */
   forget(): void {
     this.early.clear();
     this.codes = [];

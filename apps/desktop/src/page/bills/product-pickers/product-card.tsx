@@ -4,7 +4,7 @@ import { type CartLine, isMatrixCartLine, type PickerProduct, type PriceMode } f
 import { formatShownPrice } from '../spec-selection/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 
-/** What a card can do with its product. The same object for all cards, so that only changed ones are drawn. */
+/** The actions of a product card. All cards share one object, so that only changed cards are drawn. */
 export interface ProductCardActions {
   readonly onAddProduct: (product: PickerProduct) => void;
   readonly onSetSingleQty?: (productId: string, quantity: number) => void;

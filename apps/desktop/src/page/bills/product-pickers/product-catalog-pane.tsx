@@ -48,7 +48,7 @@ export interface ProductCatalogPaneProps {
   readonly lines: CartLines;
   readonly actions: ProductCardActions;
   readonly showsPrice?: boolean;
-  /** What a product looks like where it isn't sold or bought. */
+  /** Draws a product in place of `ProductCard`, where it isn't sold or bought. */
   readonly Card?: ComponentType<ProductCardProps>;
   /** Offered where a product is missing. */
   readonly onCreateProduct?: ((known: KnownProduct) => void) | undefined;
@@ -75,22 +75,22 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   } = props;
   const { keyword, filter, found, isSlow, error, unnamed } = useStore(search.store);
   const { urls } = useStore(covers.store);
-  // Those that arrive while the pointer is over the goods wait: all others would move away below it.
+  // New suggestions wait while the pointer is over the goods, because all others would move away below it.
   const [isPointed, setIsPointed] = useState(false);
   const [suggestions, setSuggestions] = useState(props.suggestions);
   if (suggestions !== props.suggestions && !isPointed) setSuggestions(props.suggestions);
   const own = search.source.ownProducts();
   const query = keyword.trim().toLowerCase();
-  // Who may not see stock is told none of any product.
+  // For a user who may not see stock, every product comes without it.
   const showsStock = own.some(({ totalStock }) => totalStock !== null);
   const listed = useMemo(() => {
     if (!query) return own;
-    // Without an answer the products at hand still help.
+    // When the search fails, the products at hand are searched by their codes.
     return found?.products ?? (error ? own.filter(({ code }) => code.toLowerCase().includes(query)) : own);
   }, [query, own, found, error]);
   const products = useMemo(() => filterProducts(listed, filter), [listed, filter]);
   const lineOf = useMemo(() => new Map(lines.map((line) => [line.productId, line])), [lines]);
-  // Before the first answer nobody knows it, and on opening that comes at once.
+  // Delayed, because the list is also empty until the first answer, which comes at once.
   const isEmpty = useDelayed(!query && products.length === 0 && !suggestions?.products.length);
   const isMissing =
     query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
@@ -203,7 +203,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
 /** Printed on tags; no style number is as long. */
 const BARCODE = /^\d{12,14}$/;
 
-/** Whoever has searched in vain needn't write it again. */
+/** Fills the form of a new product with the text that was searched in vain. */
 function knownFrom(keyword: string): KnownProduct {
   const searched = keyword.trim();
   if (!searched) return {};

@@ -17,7 +17,7 @@ export interface ProductCommandProps {
   readonly children?: ReactNode;
 }
 
-/** Where every product starts: a scan, or words and Enter. */
+/** The field that adds products to a bill: by a scan, or by words and Enter. */
 export function ProductCommand(props: ProductCommandProps) {
   const {
     search,
@@ -58,7 +58,7 @@ export function ProductCommand(props: ProductCommandProps) {
       event.preventDefault();
       search.type('');
     }
-    // What is typed next replaces what was submitted.
+    // The submitted text is selected, so that the next one replaces it.
     if (event.key === 'Enter' || isSuffix) event.currentTarget.select();
   }
 

@@ -202,7 +202,7 @@ describe('words and Enter', () => {
 });
 
 it('shows the first products at once and the others when the typing pauses', async () => {
-  // Only one of the first twelve is of a single kind, but another one follows.
+  // Among the first twelve products one is of a single kind, and another one follows behind them.
   const named = Array.from({ length: 20 }, (_, index) => ({
     ...findProduct(index === 3 || index === 15 ? 'W66' : 'Y613'),
     businessId: `p${index}`,

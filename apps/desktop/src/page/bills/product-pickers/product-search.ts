@@ -5,15 +5,15 @@ import { Store } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
 import { MissedCodes } from './missed-codes.ts';
 
-/** Where products come from, and where the one that is found goes. */
+/** Where the search finds its products, and where it adds the one that was meant. */
 export interface ProductSource {
   readonly priceMode: PriceMode;
   readonly scanner: () => ScannerPreferences;
-  /** What the pane shows while nothing is searched for. */
+  /** The products shown while nothing is searched for. */
   readonly ownProducts: () => readonly PickerProduct[];
   readonly lookupBarcode: (code: string, prefix?: string) => Promise<BarcodeLookup>;
   readonly searchProducts: (keyword: string, limit: number) => Promise<readonly PickerProduct[]>;
-  /** What is left of goods that no list offers any more: somebody may have them in his hands. */
+  /** Finds goods that are off sale and on no list any more, because a customer may have the last pieces in hand. */
   readonly searchOffSale: (keyword: string) => Promise<readonly PickerProduct[]>;
   /** Answers whether the product has been added. The keys may follow it unless somebody types by then. */
   readonly addProduct: (product: PickerProduct, canLead: () => boolean) => Promise<boolean>;
@@ -37,7 +37,7 @@ export interface ProductSearchState {
   readonly error: string;
   /** Codes that were scanned and added nothing: their goods would leave unpaid. One stands there for each piece that is known. */
   readonly missed: readonly string[];
-  /** What was submitted, and found in no name: the products shown only resemble it. */
+  /** The submitted text that no product is named by: the products shown only resemble it. */
   readonly unnamed: string;
 }
 
@@ -55,9 +55,9 @@ type Outcome = 'added' | 'missing' | 'refused';
 
 /** No list beside a bill is longer. */
 export const LIMIT = 50;
-/** More than most windows show. An answer takes as long as it is large, so a keystroke asks for no more than these. */
+/** More products than most windows show. Long answers take longer, so a keystroke asks for no more than these. */
 const FIRST_LIMIT = 12;
-/** Who has stopped typing may want to see the others. */
+/** A pause in typing this long reads the rest of the products. */
 const TYPING_PAUSE_MS = 150;
 /** Keys that follow each other this fast come from a scanner: its code is looked up once it is whole. */
 const SCANNED_KEY_GAP_MS = 50;
@@ -71,7 +71,7 @@ const SLOW_ANSWER_MS = 300;
  * - The list follows the keyword. `isShowing` says that it searches until it has the answer to the latest one, `timer`
  *   that it first waits for the end of a scan, or for a pause in which to read more.
  *
- * Both take the answer that is already on its way, in `running`.
+ * Both share the answer that is already on its way, in `running`.
  */
 export class ProductSearch {
   readonly store = new Store<ProductSearchState>({
@@ -101,7 +101,7 @@ export class ProductSearch {
   private running:
     | { readonly keyword: string; readonly limit: number; readonly answer: Promise<void> }
     | undefined;
-  /** What a search has answered; the products of an ambiguous barcode are found by no other one. */
+  /** The last answer of a search. The products of an ambiguous barcode come from the barcode lookup instead. */
   private searched: FoundProducts | null = null;
 
   constructor(source: ProductSource) {
@@ -112,7 +112,7 @@ export class ProductSearch {
     return this.store.get().keyword.trim();
   }
 
-  /** What still stands there for somebody to choose from. Codes that added nothing are named by themselves. */
+  /** The text for which no product was chosen yet. Codes that added nothing are listed in `missed` instead. */
   get unchosen(): string {
     return this.store.get().missed.length > 0 ? '' : this.keyword;
   }
@@ -177,12 +177,12 @@ export class ProductSearch {
     if (!this.current) void this.lookUpAll();
   }
 
-  /** Goods are sold, changed and created while the answer stands there. */
+  /** Reads the shown answer again, because goods are sold, changed and created meanwhile. */
   readonly readAgain = async (): Promise<void> => {
     const { found } = this.store.get();
     if (!found || found !== this.searched || found.keyword !== this.keyword) return;
     this.store.set({ unnamed: '' });
-    // Without a new answer the old one stays.
+    // If the search fails, the old answer stays.
     await this.search(found.keyword, found.isWhole ? LIMIT : FIRST_LIMIT).catch(() => undefined);
   };
 
@@ -217,7 +217,7 @@ export class ProductSearch {
       }
       const product = isCurrent() ? await this.findOne(text, isScan) : undefined;
       if (product && isCurrent()) return await this.add(text, product);
-      // Whoever types or scans on at once still means what he has named in full.
+      // The user has typed or scanned on, but a product that was named in full is still meant.
       const named = isCurrent()
         ? undefined
         : findMeant(await this.source.searchProducts(text, LIMIT), text, isScan);
@@ -238,10 +238,10 @@ export class ProductSearch {
     return await lookupBarcode(text, isScan ? undefined : prefix || undefined);
   }
 
-  /** What is typed may be a part of a name. What is scanned is whole: a damaged tag must not sell another style. */
+  /** Typed text may be part of a name. A scan must match whole, because a damaged tag must not sell another style. */
   private async findOne(text: string, isWhole: boolean): Promise<PickerProduct | undefined> {
     const { found: shown } = this.store.get();
-    // What was missing may have been created since.
+    // A product that was missing may have been created since, so an empty answer is searched for again.
     if (shown?.keyword !== text || shown.products.length === 0) await this.search(text, FIRST_LIMIT);
     // The only one among the first may be one of several.
     if (this.hasMore(text)) await this.search(text, LIMIT);
@@ -298,7 +298,7 @@ export class ProductSearch {
     return found?.keyword === keyword && !found.isWhole;
   }
 
-  /** One search at a time: what is typed while it runs is searched for in one go. */
+  /** Runs one search at a time. Text that is typed meanwhile is searched for once it has ended. */
   private async showFound(): Promise<void> {
     if (this.isShowing) return;
     this.isShowing = true;
@@ -319,7 +319,7 @@ export class ProductSearch {
 
   private async showOthers(): Promise<void> {
     const { keyword } = this;
-    // Without them the first ones stay. Whoever submits the words hears what is wrong.
+    // If this fails, the first products stay. Submitting the text searches again and reports the error.
     if (this.hasMore(keyword)) await this.search(keyword, LIMIT).catch(() => undefined);
   }
 
@@ -335,12 +335,12 @@ export class ProductSearch {
 
   private async read(keyword: string, limit: number): Promise<void> {
     const slow = setTimeout(() => {
-      // What is shown already stays in sight while the others are read.
+      // Products that are already shown for this text stay in sight while the others are read.
       this.store.set({ isSlow: this.store.get().found?.keyword !== keyword });
     }, SLOW_ANSWER_MS);
     try {
       const products = await this.source.searchProducts(keyword, limit);
-      // The quick catalogue knows no limit.
+      // The quick catalogue ignores the limit.
       const isWhole = limit === LIMIT || products.length !== limit;
       if (this.keyword !== keyword) return;
       this.showCandidates(keyword, products, isWhole);
@@ -355,14 +355,14 @@ export class ProductSearch {
 /** A shorter one may be a size or a year, and a search doesn't put its style first. */
 const STYLE_NUMBER = /^\d{3,}$/;
 
-/** What is named in full, or by the number of a single style: its digits may stand within the tags of others. */
+/** Finds the product named in full, or the only one with this style number, whose digits other tags may contain. */
 function findMeant(
   products: readonly PickerProduct[],
   text: string,
   isScan: boolean,
 ): PickerProduct | undefined {
   const isNumbered = ({ code }: PickerProduct): boolean =>
-    // The shop's own tags carry just that, K77 for K77卫衣.
+    // The shop's own tags carry only the number, such as K77 for K77卫衣.
     (isScan && codeContainsItemNo(code, text, 'token')) ||
     (STYLE_NUMBER.test(text) && code.match(/\d+/g)?.includes(text) === true);
   const [numbered, another] = products.filter(isNumbered);

@@ -4,7 +4,7 @@ import { account } from '../../account.ts';
 import { fallbackProductFromCatalogRow, fromAdminProduct } from '../lines/index.ts';
 import type { ProductSource } from './product-search.ts';
 
-/** Who may not see the archive searches through the quick catalogue. His rights may change while a form is open. */
+/** A user who may not see the archive searches the quick catalogue. Rights are asked each time, as they may change. */
 export function productSourceOf(
   permissions: () => readonly string[],
   source: Pick<ProductSource, 'priceMode' | 'scanner' | 'ownProducts' | 'addProduct'>,
@@ -24,7 +24,7 @@ export function productSourceOf(
       return products.map((product) => fromAdminProduct(product, priceMode));
     },
     searchOffSale: async (keyword) => {
-      // Where they are offered like all others they were found already.
+      // Where such goods are offered like all others, the search has found them already.
       const { withRemainders, withOffSale } = goods();
       if (withRemainders || withOffSale || !canViewArchive(permissions())) return [];
       const { products } = await account.searchProducts(keyword, { withRemainders: true });

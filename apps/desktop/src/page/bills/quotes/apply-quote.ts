@@ -14,7 +14,7 @@ import {
   specNamesOf,
 } from '../lines/index.ts';
 
-/** What one SKU row of a priced line consists of. */
+/** One SKU of a line, with its price. */
 interface PricedRow {
   readonly sku: CartSku;
   readonly quantity: number;
@@ -82,7 +82,7 @@ function priceLine(
   const { priceEditedBySku: _, ...rest } = line;
 
   return {
-    // What it cost at first, however often it changes.
+    // Stands before the line's own fields, so that the first price stays, however often the shop changes it.
     ...(isSamePartner && isRepriced(line, rows, unit) && { formerPrice: onePiecePriceOf(line) }),
     ...rest,
     isOffSale: quote.isOffSale,
@@ -163,7 +163,7 @@ function priceRow(
     sellByPack: unit.to !== null,
     packRatio: unit.to,
   });
-  // Nobody knows yet what it costs. As 0 the goods would be traded for nothing.
+  // A price of 0 means that none is set yet. Taken as it is, the goods would be traded for nothing.
   const isUnpriced = !hasPrice(line.scene, sku);
   const catalogEntry = line.catalogDefaultPriceBySku[skuBusinessId];
   return {
@@ -197,13 +197,13 @@ function unchangedRow(line: CartLine, sku: CartSku, unit: UnitChange): PricedRow
   };
 }
 
-/** What a supplier gave for nothing may come so again. What a customer once got as a gift is no gift the next time. */
+/** A supplier's last price of 0 holds for the next purchase too, but a gift to a customer isn't free the next time. */
 function hasPrice(scene: BillScene, { activePiecePrice, historyPiecePrice }: QuotedSku): boolean {
   return Boolean(activePiecePrice) || (isPurchase(scene) && historyPiecePrice !== null);
 }
 
 function convertQuantity(line: CartLine, quantity: number, { from, to }: UnitChange): number {
-  // Nobody has typed the quantity: it counts how often the product was taken, whatever its unit is.
+  // A quantity that wasn't typed counts how often the product was taken, whatever its unit is.
   if (from === to || (to !== null && !line.quantityEdited)) return quantity;
   return convertCartPackQuantity(toBaseQty(quantity, from), false, to !== null, to);
 }

@@ -75,7 +75,7 @@ export function findSizeBeyondDocument(before: CartLines, lines: CartLines): Car
 
 /**
  * Prices go back to the catalogue's before the next partner's are known, and what was agreed on with the last one goes.
- * What stands on a supplier's paper holds, whoever is found to have sent the goods.
+ * Prices from a supplier's document stay, whichever supplier is chosen.
  */
 export function prepareCartLinesForCustomerSwitch(
   lines: CartLines,

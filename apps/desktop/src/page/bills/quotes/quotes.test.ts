@@ -20,7 +20,7 @@ import {
   prepareCartLinesForCustomerSwitch,
 } from './index.ts';
 
-/** As a quick row knows it: one piece at 28, nothing of its packs of 5. */
+/** A shirt from the quick catalogue, which knows one piece at 28 and nothing of its packs of 5. */
 const teeRow = fallbackProductFromCatalogRow({ id: 'T118', label: 'T118', retailPrice: 28 });
 const teeQuote = quoteOf(findProduct('T118'));
 const scarf = createCartLine(fromAdminProduct(findProduct('W66')), 'sales');

@@ -16,7 +16,7 @@ import { type RecordedLine, type RecordedProduct, recordedProductsOf } from './r
 
 export interface RecordedBillProps {
   readonly party: Pick<BillPartyProps, 'kind' | 'name'>;
-  /** What can still be done with it. */
+  /** The buttons for what can still be done with the bill. */
   readonly actions: ReactNode;
   readonly billNo: string;
   readonly cancelled: boolean | undefined;

@@ -10,22 +10,22 @@ import {
 } from '@marwinto/shared/units';
 import { quantityText } from '../../controls/index.ts';
 
-/** What a bill that was booked says of one colour and size. */
+/** One colour and size on a booked bill. */
 export interface RecordedLine extends PackFields {
   readonly code: string;
   readonly colorName: string;
   readonly sizeName: string;
   readonly quantity: number;
-  /** Of a piece; null for a user who may not see it. */
+  /** The price of a piece; null for a user who may not see it. */
   readonly unitPrice: number | null;
-  /** Where the bill has written it down. */
+  /** The amount as booked, where the bill has recorded it. */
   readonly amount?: number | null;
   readonly baseUnitName?: string;
 }
 
 export interface RecordedProduct {
   readonly code: string;
-  /** Its colours, or how its packs count. */
+  /** The colours, or the size of its packs. */
   readonly facts: readonly string[];
   readonly quantity: number;
   readonly unit: string;

@@ -13,7 +13,7 @@ export function rememberValue(element: EventTarget | null): () => void {
   };
 }
 
-/** As if the user did it, so that the form hears of it. */
+/** Sets the value as typing would, because React hears only of the native setter and its event. */
 function putBack(field: TextField | HTMLSelectElement, value: string): void {
   const prototype = Object.getPrototypeOf(field) as object;
   Object.getOwnPropertyDescriptor(prototype, 'value')?.set?.call(field, value);

@@ -53,7 +53,7 @@ export class ScanDetector {
   private goesOn(pause: number): boolean {
     if (this.code === '') return false;
     if (pause <= SCANNED_KEY_MS) return true;
-    // What was typed just before a scan is no part of it.
+    // A short run before the pause was typed by hand, and is no part of the scan.
     if (this.code.length < SHORTEST_RUN) return false;
     this.stumbles += 1;
     return pause <= (this.stumbles > MOST_LONG_STUMBLES ? SHORT_STUMBLE_MS : LONGEST_STUMBLE_MS);

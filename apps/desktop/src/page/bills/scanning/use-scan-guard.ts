@@ -27,7 +27,7 @@ export function useScanGuard(
     function listen(event: KeyboardEvent): void {
       const { target, timeStamp } = event;
       if (!place.current?.parentElement?.checkVisibility() || event.isComposing) return;
-      // Whoever has just pressed Ctrl Enter may hold Ctrl still.
+      // Ctrl is let pass, because a user who has just pressed Ctrl Enter may still hold it.
       if (event.metaKey || event.altKey || event.repeat) return;
       const heard = detector.read(keyOf(event), timeStamp, suffixKey());
       if (heard === 'begins') {
@@ -36,7 +36,7 @@ export function useScanGuard(
       }
       if (typeof heard !== 'object') return;
       const isSearch = isTextField(target) && target.dataset.scan === 'search';
-      // Its Enter is the search's own, but Tab would lead away from what is found.
+      // The search handles its own Enter, but Tab would lead away from what is found.
       if (field === target && isSearch && event.key !== 'Tab') return;
       event.preventDefault();
       event.stopPropagation();

@@ -11,9 +11,9 @@ export interface ScanTarget {
   readonly remember: () => () => unknown;
   /** Hears what is on the tag, without what the scanner puts before it. */
   readonly onScan: (code: string) => void;
-  /** Any key that writes something. */
+  /** Called for any key that writes something. */
   readonly onTyping: () => void;
-  /** Somebody has gone to the search by himself. A scan, or what was done elsewhere, leads only the keys there. */
+  /** Called when the user goes to the search by himself, and not when a scan or the program leads the keys there. */
   readonly onArrival?: () => void;
 }
 
@@ -56,7 +56,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       const field = search.current;
       // Another workspace.
       if (!field?.checkVisibility() || event.isComposing) return;
-      // Until the key has done what it does.
+      // Until the key has had its effect, focus that moves to the search is the user's own step.
       isOnHisWay = true;
       setTimeout(() => {
         isOnHisWay = false;
@@ -65,7 +65,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       const { activeElement } = document;
       const { scanner, remember, onTyping } = latest.current;
       if (!isCovered && activeElement !== field) typing.follow(event, activeElement, remember);
-      // Whoever has just pressed Ctrl Enter may hold Ctrl still.
+      // Ctrl is let pass, because a user who has just pressed Ctrl Enter may still hold it.
       if (event.metaKey || event.altKey || event.repeat) return;
       const key = keyOf(event);
       if (key.length === 1 && !isCovered && !event.ctrlKey) {
@@ -75,14 +75,14 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
       if (scanner.mode !== 'keyboard_wedge') return;
       const heard = detector.read(key, event.timeStamp, scanner.suffixKey);
       if (heard === 'begins') {
-        // In the search it changes nothing else, and the piece before it may be taken onto the bill meanwhile.
+        // A scan into the search doesn't take the form back: the piece before it may be added meanwhile.
         takeBack = undefined;
         if (isCovered) takeBack = rememberValue(activeElement);
         else if (isWritable(activeElement) && activeElement !== field) {
           const takeBackAll = remember();
           const takeBackText = rememberValue(activeElement);
           takeBack = () => {
-            // Some fields keep their text to themselves until they are left.
+            // The field's own text comes last, because some fields tell the form of it only when they are left.
             if (flushSync(takeBackAll) !== false) takeBackText();
           };
         }
@@ -117,7 +117,7 @@ export function useScans(search: RefObject<HTMLInputElement | null>, target: Sca
   }, [search]);
 }
 
-/** What the field that is typed in held before. */
+/** Remembers the text that a field had before the user typed in it, for Escape. */
 class Typing {
   private field: Element | null = null;
   private takeBack: (() => unknown) | undefined;

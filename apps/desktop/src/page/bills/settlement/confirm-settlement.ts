@@ -17,7 +17,7 @@ export async function confirmSettlement(
   { id, name }: SettledPartner,
   amount: number,
 ): Promise<boolean> {
-  // Without an answer nothing is known against it.
+  // A balance that can't be read doesn't hold the payment up.
   const preview = await account.settlementPreview(direction, id).catch(() => undefined);
   if (!confirm || !preview || preview.retail || !isFiniteNumber(preview.balance) || preview.balance >= amount)
     return true;

@@ -38,7 +38,7 @@ export interface DocumentSettlementFormProps {
 
 export interface DocumentSettlement {
   readonly label: string;
-  /** Of the field for the amount; an empty one stands for all that is open, until a part was paid here. */
+  /** The field for the amount. Empty, it stands for the whole open amount, until a part was paid here. */
   readonly field: NumberInputProps;
   readonly methods: Omit<ChoiceProps<PaymentMethod>, 'look'>;
   readonly action: string;
@@ -55,7 +55,7 @@ export const SETTLEMENT_METHODS = MANUAL_RECEIPT_PAYMENT_METHODS.map((value) => 
 }));
 
 /**
- * What is typed to settle one bill; its component starts afresh with each bill, by its key. What was typed stays when a
+ * The form that settles one bill; its key is the bill, so each bill starts afresh. What was typed stays when a
  * colleague pays a part meanwhile. Once money was sent from here, another open amount begins another payment.
  */
 export function useDocumentSettlement(props: DocumentSettlementFormProps): DocumentSettlement {
@@ -66,7 +66,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
   const [paymentMethod, setPaymentMethod] = useState<PaymentMethod>('cash');
   const [problem, setProblem] = useState('');
   const [request, setRequest] = useState(() => new FormRequestId());
-  /** What was open when money was sent, and whether the next amount is being typed since. */
+  /** The open amount when money was sent, and whether the user has typed the next amount since. */
   const [sent, setSent] = useState<{ readonly unpaid: number; readonly isFollowed: boolean }>();
   /** The key that has paid a part must not pay the rest when it is pressed once more. */
   const [needsAmount, setNeedsAmount] = useState(false);
@@ -118,7 +118,7 @@ export function useDocumentSettlement(props: DocumentSettlementFormProps): Docum
     field: {
       placeholder: amountText(unpaid),
       value: amount,
-      // Whoever types on while money is being booked loses no figure.
+      // The field stays open while money is being booked, so that no digit typed meanwhile gets lost.
       disabled: disabled && !sent,
       onChange: type,
       onClear: () => type(null),

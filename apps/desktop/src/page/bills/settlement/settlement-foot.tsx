@@ -13,10 +13,10 @@ import type { DocumentSettlement } from './document-settlement-form.tsx';
 
 export interface SettlementFootProps extends Omit<SettleProps, 'total' | 'onSubmit'> {
   readonly settlement: DocumentSettlement;
-  /** What is open, and how it is called. */
+  /** The open amount, and its label. */
   readonly unpaid: number;
   readonly unpaidLabel: string;
-  /** Of the field for the amount. */
+  /** The width of the field for the amount. */
   readonly span: GaugeProps['span'];
 }
 

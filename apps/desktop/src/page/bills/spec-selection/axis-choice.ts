@@ -5,7 +5,7 @@ export interface AxisChoice {
   readonly choices: readonly string[];
   readonly ticked: readonly string[];
   readonly query: string;
-  /** What was entered before all choices are known; undefined from then on. */
+  /** The names that were entered before all choices were known; undefined from then on. */
   readonly early: ReadonlySet<string> | undefined;
 }
 
@@ -57,7 +57,7 @@ export function findNamedChoice({
 /** Several names may be typed or pasted at once. */
 const BETWEEN_NAMES = /[、，,；;]/;
 
-/** Those that the name typed last may mean. */
+/** The choices that the last typed name may mean. */
 export function matchingChoices({ choices, query }: AxisChoice): readonly string[] {
   const name = query.split(BETWEEN_NAMES).at(-1) ?? '';
   const part = name.trim().toLowerCase();
@@ -74,7 +74,7 @@ export function addTypedNames(axis: AxisChoice): AxisChoice | null {
   return { ...names.reduce(addName, axis), query: '' };
 }
 
-/** What is still in the field is meant as well, unless it was typed to find a choice that is ticked; null as above. */
+/** Also ticks the text left in the field, unless it was typed to find a choice that is ticked; null as above. */
 export function withTypedNames(axis: AxisChoice): AxisChoice | null {
   const isSearch =
     !BETWEEN_NAMES.test(axis.query) && matchingChoices(axis).some((name) => axis.ticked.includes(name));

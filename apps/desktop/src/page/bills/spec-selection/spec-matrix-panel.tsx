@@ -47,9 +47,9 @@ export interface SpecMatrixPanelProps {
   readonly chosenColor: string;
   readonly onChooseColor: (colorKey: string) => void;
   readonly onChangeQty: (skuBusinessId: string, quantity: number) => void;
-  /** Without it an emptied quantity is 0. */
+  /** Called for an emptied quantity, which is 0 if this is left out. */
   readonly onClearQty?: ((skuBusinessId: string) => void) | undefined;
-  /** Without it the panel shows no prices. Null is an emptied price of a purchase. */
+  /** Left out where the panel shows no prices. Null stands for an emptied price of a purchase. */
   readonly onChangePrice?: ((skuBusinessId: string, price: number | null) => void) | undefined;
   /** A field that prices all colours and sizes. */
   readonly stylePrice?: ReactNode;
@@ -157,7 +157,7 @@ function Fill({ line, group, disabled, stylePrice, onBatchQty }: FillProps) {
         />
       </LineQuantity>
       {stylePrice && <MatrixPrice>{stylePrice}</MatrixPrice>}
-      {/* One piece of each size: of packs it would be one pack of each. */}
+      {/* One piece of each size. For packs the button would add one pack of each, so it isn't there. */}
       {!line.sellByPack && (
         <Toolbar>
           <Button size="xs" disabled={disabled || group.totalQty === 0} onClick={() => bump(-1)}>

@@ -38,7 +38,7 @@ export interface SpecSelectionDialogProps {
   readonly onClose: () => void;
 }
 
-/** Those that the shop keeps. Without them the names that are known do as well. */
+/** Reads the names that the shop keeps. If that fails, the names known here do as well. */
 function readNames(type: 'color' | 'size'): Promise<readonly string[]> {
   return account.listMasterData(type).then(
     ({ items }) => items.map(({ name }) => name),
@@ -139,7 +139,7 @@ interface AxisProps {
   readonly label: string;
   readonly axis: AxisChoice;
   readonly onChange: (axis: AxisChoice) => void;
-  /** Without one they stand as they came. */
+  /** Sorts the names; without it they keep their order. */
   readonly order?: (a: string, b: string) => number;
   readonly isFirst?: boolean;
   readonly isBusy: boolean;

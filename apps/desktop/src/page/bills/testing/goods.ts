@@ -107,7 +107,7 @@ function record(style: Style, index: number): AdminProductRecord {
 
 export const PRODUCTS: readonly AdminProductRecord[] = STYLES.map(record);
 
-/** The same as who may not see the archive knows them. */
+/** The same goods as a user knows them who may not see the archive. */
 export const QUICK_PRODUCTS: readonly QuickProduct[] = PRODUCTS.map((product) => ({
   id: product.businessId,
   label: product.code,
@@ -135,7 +135,7 @@ export function findProduct(id: string): AdminProductRecord {
   return product;
 }
 
-/** What hangs on a piece of one colour and size. */
+/** The tag on a piece of one colour and size. */
 export function tagOf(productId: string, colorName: string, sizeName: string): string {
   const { barcode, skus } = findProduct(productId);
   const place = skus.findIndex((sku) => sku.colorName === colorName && sku.sizeName === sizeName);

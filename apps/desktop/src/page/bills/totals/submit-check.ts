@@ -26,13 +26,13 @@ export function validateCartLinesForSubmit(
   );
 }
 
-/** Whatever price is typed for them. They are taken back from a customer all the same. */
+/** Finds goods that are off sale, which can't be sold at any price. Returns still take them. */
 export function findOffSale(lines: CartLines): string | null {
   const offSale = lines.find((line) => line.isOffSale && !line.isSoldAlready && isSale(line.scene));
   return offSale ? `款号 ${offSale.productCode} 已下架，不能销售，请移除该行` : null;
 }
 
-/** In a blind count a row starts empty: a line that nobody has counted must not be sent as nothing in stock. */
+/** Finds a line that nobody has counted. In a blind count it starts empty, and must not be sent as nothing in stock. */
 export function findUncountedLine(lines: CartLines): string | null {
   const uncounted = lines.find((line) => !isCounted(line, line.skus));
   if (!uncounted) return null;

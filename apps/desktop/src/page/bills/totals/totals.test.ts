@@ -110,7 +110,7 @@ describe('a count', () => {
   });
 
   it('tells what is missing in one size although another has as much too many', () => {
-    // By the book there are 18 and 24.
+    // The book stock is 18 and 24.
     const counted = taken(line('M307', 'check'), { [M]: 21, [L]: 21 });
     expect(summarizeCheckLines([counted])).toMatchObject({ netDiff: 0, gain: 3, loss: 3 });
   });

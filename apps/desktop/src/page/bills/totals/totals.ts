@@ -15,11 +15,11 @@ export interface CartLineTotals {
 
 export interface CheckLinesSummary {
   readonly skuCount: number;
-  /** In base units. */
+  /** The counted quantity in base units. */
   readonly totalActual: number;
   /** Null for a blind count. */
   readonly netDiff: number | null;
-  /** What there is too much of, and too little of: the difference hides it where they cancel out. */
+  /** The surplus and the shortage, which the difference hides where they cancel out. */
   readonly gain: number;
   readonly loss: number;
 }
@@ -46,7 +46,7 @@ export function sumCartLineTotals(lines: CartLines): CartLineTotals {
   };
 }
 
-/** One figure for each unit, such as 236 件 · 12 手. */
+/** The total quantity by unit, such as 236 件 · 12 手. */
 export function formatCartQuantityTotal(lines: CartLines): string {
   const total = formatQuantityBreakdown(
     lines.map((line) => ({
@@ -62,7 +62,7 @@ export function formatCartQuantityTotal(lines: CartLines): string {
   return quantityText(total);
 }
 
-/** One row's quantity in base units. */
+/** The quantity of one SKU in base units. */
 export function resolveLineBaseQuantity(line: CartLine, skuBusinessId: string): number {
   return toBaseQty(line.qtyBySku[skuBusinessId] ?? 0, packRatioInUse(line));
 }

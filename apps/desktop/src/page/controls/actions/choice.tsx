@@ -79,14 +79,14 @@ export function Choice<Value extends string>(props: ChoiceProps<Value>) {
   );
 }
 
-/** What is listed first. A search beside the tabs leads there by itself, once it is read. */
+/** The first entry below the tabs. Where a search stands beside them, that comes first. */
 const LIST_ENTRY = 'main > [role="search"] [type="search"], ul, li *, tbody *';
 
 function enterList({ currentTarget, nativeEvent }: KeyboardEvent<HTMLElement>): void {
   const place = currentTarget.closest('section, form, main');
   const entry = place && tabStopsOf(place).find((stop) => stop.matches(LIST_ENTRY));
   entry?.focus();
-  // Each moves the choice by its keys.
+  // A list and a search handle the key themselves, so they get it as well.
   if (entry?.matches('ul, [type="search"]'))
     entry.dispatchEvent(new KeyboardEvent(nativeEvent.type, nativeEvent));
 }
@@ -98,7 +98,7 @@ export interface SelectChoiceProps<Value extends string> {
   readonly onChange: (value: Value) => void;
 }
 
-/** What narrows a list, where there are too many to stand side by side. */
+/** A filter with too many options to stand side by side. */
 export function SelectChoice<Value extends string>({
   label,
   options,

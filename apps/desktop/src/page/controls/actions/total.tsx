@@ -4,19 +4,19 @@ import { textWidth } from '../marks/text-width.ts';
 import styles from './total.module.css';
 
 export interface TotalProps extends ComponentProps<'button'> {
-  /** What the figure is, such as 应收. */
+  /** The name of the figure, such as 应收. */
   readonly label?: ReactNode;
   /** Ends the line of the label: what the figure is made of. */
   readonly note?: ReactNode;
   /** A `<Money>`, or another figure as `<data>`. */
   readonly figure?: ReactNode;
-  /** What pressing it does. */
+  /** The name of what the button does. */
   readonly action: string;
   /** The keys that press it. */
   readonly keys?: string;
   /** Nothing to end yet: it leads to what comes first. */
   readonly isWaiting?: boolean;
-  /** In a foot of one row. */
+  /** Fits a foot of one row. */
   readonly size?: 's';
 }
 

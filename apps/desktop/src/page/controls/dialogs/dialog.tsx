@@ -10,13 +10,13 @@ import { tabStopsOf, trapDialogTabKey } from './dialog-focus.ts';
 
 export interface DialogProps {
   readonly title: string;
-  /** What will happen, or what to do here. */
+  /** Tells what will happen, or what to do here. */
   readonly description?: ReactNode;
   /** A dialog to work in, small or large; a question without it. */
   readonly size?: 'm' | 'l';
   /** Buttons beside the title of a dialog to work in. */
   readonly tools?: ReactNode;
-  /** What the button after them says, which leads out as Escape does. */
+  /** The text of the last button beside the title, which closes the dialog as Escape does. */
   readonly leave?: string;
   /** The answers, after words that may begin their line. */
   readonly actions?: ReactNode;

@@ -100,7 +100,7 @@ export interface DaysProps {
   readonly disabled?: boolean;
 }
 
-/** From one day to another. */
+/** Two fields for a period, from one day to another. */
 export function Days({ start, end, onChange, disabled }: DaysProps) {
   return (
     <FromTo>

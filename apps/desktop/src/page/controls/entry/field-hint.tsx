@@ -6,7 +6,7 @@ export interface FieldHintProps {
   readonly field: RefObject<HTMLInputElement | null>;
   /** Why the field can't pass on what it holds. As long as it says so, nothing is ended or submitted. */
   readonly problem: string;
-  /** What may be typed. */
+  /** The hint on what may be typed. */
   readonly children?: string;
 }
 

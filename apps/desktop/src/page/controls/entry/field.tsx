@@ -4,13 +4,13 @@ import styles from './field.module.css';
 export interface FieldProps {
   readonly label: string;
   readonly hint?: string | undefined;
-  /** What is wrong with the content. */
+  /** The problem with the content. */
   readonly error?: string | undefined;
   /** Spans the full row of a form. */
   readonly wide?: boolean;
   /** The part of a row that it takes: a sixth, a half or two thirds; a third without it. */
   readonly size?: 's' | 'm' | 'l';
-  /** One control. */
+  /** The control, exactly one. */
   readonly children: ReactNode;
 }
 
@@ -47,7 +47,7 @@ export function Field({ label, hint, error, wide, size, children }: FieldProps) 
   return (
     <div className={styles.fieldGroup} {...place}>
       {labelled}
-      {/* Both end the line of the label: what is wrong comes first. */}
+      {/* Hint and error both end the line of the label, and the error takes the hint's place. */}
       <small id={hintId} hidden={Boolean(error)}>
         {hint}
       </small>

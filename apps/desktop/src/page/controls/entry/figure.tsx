@@ -10,7 +10,7 @@ interface FigureLook {
 }
 
 export interface FigureProps extends FigureLook {
-  /** Still being fetched. */
+  /** The figure is still being fetched. */
   readonly isBusy?: boolean | undefined;
   readonly children: ReactNode;
 }

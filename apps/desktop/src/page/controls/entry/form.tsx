@@ -7,7 +7,7 @@ export interface FormPartProps {
   readonly title?: string;
   /** Below the title: what the part is about, as tags, pills or paragraphs. */
   readonly notes?: ReactNode;
-  /** What saves this part alone. */
+  /** The button that saves this part alone. */
   readonly action?: ReactNode;
   /** Makes the part a form of its own. */
   readonly onSubmit?: (() => void) | undefined;

@@ -5,9 +5,9 @@ export interface GaugeProps {
   readonly label: string;
   /** A fact that ends the line of the label, such as what is owed. */
   readonly note?: ReactNode;
-  /** Its place in the foot: two columns, all of them, or two rows. */
+  /** The field's room in the foot: two columns, all of them, or two rows. */
   readonly span?: 'wide' | 'full' | 'tall' | undefined;
-  /** One control. One that holds words instead of a figure has `data-kind="text"`. */
+  /** The control, exactly one. If it holds words instead of a figure, it has `data-kind="text"`. */
   readonly children: ReactNode;
 }
 

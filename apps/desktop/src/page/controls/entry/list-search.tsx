@@ -4,9 +4,9 @@ import { isComposing } from './composing.ts';
 
 export interface ListSearchProps extends Omit<CommandProps, 'ref' | 'onFocus' | 'onKeyDown'> {
   readonly search: RefObject<HTMLInputElement | null>;
-  /** Where down leads: the first of these beside the search. */
+  /** A selector for what the down key leads to: the first match beside the search. */
   readonly first: string;
-  /** Without it the list shows at once what is typed. */
+  /** Runs an action once the list shows what was typed. Left out where it does so at once. */
   readonly whenShown?: (act: () => void) => void;
 }
 

@@ -8,7 +8,7 @@ import { type NumberRule, readTypedNumber } from './number-text.ts';
 export interface NumberInputProps
   extends Partial<NumberRule>,
     Omit<ComponentProps<'input'>, 'value' | 'defaultValue' | 'onChange' | 'type'> {
-  /** Without a number the field is empty. */
+  /** The number; without one the field is empty. */
   readonly value: number | null | undefined;
   readonly onChange: (value: number) => void;
   /** Called for an emptied field, which else stands for 0. */
@@ -19,16 +19,16 @@ export interface NumberInputProps
 
 interface Draft {
   readonly text: string;
-  /** What the text stands for. Any other value comes from outside and takes its place. */
+  /** The number that the text stands for. Any other value comes from outside and replaces the text. */
   readonly value: number | null | undefined;
-  /** Why it stands for nothing. */
+  /** Why the text is no valid number. */
   readonly problem?: string;
 }
 
-/** Whoever leads the keys on believes that the number counts. */
+/** Held back while the number is invalid, because a user who goes on believes that it counts. */
 const KEYS_THAT_LEAD_ON = new Set(['Enter', 'Tab', 'ArrowDown', 'ArrowUp']);
 
-/** Nobody waits longer between two digits of a number. */
+/** Digits that follow each other faster than this belong to the same number. */
 const SAME_NUMBER_MS = 700;
 
 /**
@@ -51,7 +51,7 @@ export function NumberInput({
 }: NumberInputProps) {
   const [draft, setDraft] = useState<Draft>();
   const field = useRef<HTMLInputElement>(null);
-  /** Where the keys stood before something was composed; it is put back when that was no number. */
+  /** The caret before an input method began. It is put back if the composed text was no number. */
   const composing = useRef({ start: 0, end: 0, isRefused: false });
   /** Nothing was typed or pressed in it since it has the keys. */
   const isFresh = useRef(false);
@@ -116,7 +116,7 @@ export function NumberInput({
           isFresh.current = false;
           const { value: typed } = event.target;
           const isComposed = 'isComposing' in event.nativeEvent && event.nativeEvent.isComposing;
-          // What an input method is still composing is nobody's number.
+          // Text that an input method is still composing isn't read as a number yet.
           if (isComposed) setDraft({ text: typed, value });
           else read(typed);
         }}
@@ -133,7 +133,7 @@ export function NumberInput({
         }}
         onCompositionEnd={(event) => {
           const { value: typed } = event.currentTarget;
-          // Whoever drops what was composed has written nothing, not even over what was selected.
+          // A user who drops the composed text has written nothing, not even over the selected text.
           const isDropped = event.data === '';
           setDraft(undefined);
           const isRefused = isDropped || isUnreadable(typed);
@@ -155,7 +155,7 @@ export function NumberInput({
           isFresh.current = false;
           onClick?.(event);
         }}
-        // What was sent stays when it is refused, and gives way to the next figure.
+        // Enter selects the number: it stays if it is refused, and the next figure replaces it.
         onKeyDown={(event) => {
           const { key, currentTarget } = event;
           if (key === 'Enter' && !isComposing(event)) currentTarget.select();
@@ -178,7 +178,7 @@ export function NumberInput({
   );
 }
 
-/** What the field would hold with these characters in place of the selected ones. */
+/** The text of the field if these characters replaced the selected ones. */
 function textWith({ value, selectionStart, selectionEnd }: HTMLInputElement, characters: string): string {
   return value.slice(0, selectionStart ?? 0) + characters + value.slice(selectionEnd ?? value.length);
 }

@@ -6,7 +6,7 @@ export interface NumberRule {
   readonly allowNegative: boolean;
 }
 
-/** What a typed text says: a number, nothing, as yet the beginning of a number, one that can't be, or none at all. */
+/** The reading of a typed text: a number, nothing, the beginning of a number, an invalid one, or none at all. */
 export type TypedNumber =
   | { readonly kind: 'number'; readonly value: number }
   | { readonly kind: 'empty' | 'unfinished' }

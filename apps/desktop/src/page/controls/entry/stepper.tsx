@@ -9,7 +9,7 @@ export interface StepperProps
     NumberInputProps,
     'value' | 'onChange' | 'onClear' | 'decimals' | 'allowNegative' | 'disabled'
   > {
-  /** What is counted: it begins the name of the field and of both buttons. */
+  /** The name of what is counted. It begins the labels of the field and of both buttons. */
   readonly name: string;
   readonly step?: number;
   /** The figure changes by the buttons only. */

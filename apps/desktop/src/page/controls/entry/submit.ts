@@ -12,7 +12,7 @@ export function submitting(onSubmit: () => void): (event: FormEvent<HTMLFormElem
   };
 }
 
-/** Some fields can't pass on what they hold, such as a day that doesn't exist: the first of them gets the keys. */
+/** Focuses the first field with an invalid text, such as a day that doesn't exist. Answers whether there is one. */
 export function leadToMistake(...places: readonly Element[]): boolean {
   const fields = places.flatMap((place) => [...place.querySelectorAll('input')]);
   const mistaken = fields.find((field) => field.validity.customError && field.checkVisibility());

@@ -39,7 +39,7 @@ it('what is typed into a size counts at once in its colour, its line and its sum
   await page.getByText('¥14,110.00').waitFor();
 });
 
-/** What the rows of colours and sizes show, heading first. Fails where a figure is cut, or stands beside its column. */
+/** Reads the rows of colours and sizes, heading first. Fails if a figure is cut, or stands beside its column. */
 function readColours(list: Element): readonly string[] {
   const placeOf = (cell: Element) => {
     const text = document.createRange();

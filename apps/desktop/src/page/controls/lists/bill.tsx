@@ -5,7 +5,7 @@ import { Table, TableHead } from './table.tsx';
 
 export interface BillProps {
   readonly label?: string;
-  /** What the lines come to, such as 9 款 · 236 件. */
+  /** The total of the lines, such as 9 款 · 236 件. */
   readonly summary?: ReactNode;
   readonly columns: readonly [quantity: string, price: string, sum: string];
   /** Lines, and groups between them. */
@@ -79,7 +79,7 @@ export interface BillLineProps {
   readonly isOpen?: boolean;
   /** How many rows it opens to: its room in the list while it is out of sight. */
   readonly rows?: number;
-  /** Nobody edits it, and all that it says is read: facts that find no room beside the name stand below it. */
+  /** The line can't be edited, and all its facts are shown: those without room beside the name stand below it. */
   readonly isRecorded?: boolean;
   /** The `<Matrix>` of an open line. */
   readonly children?: ReactNode;

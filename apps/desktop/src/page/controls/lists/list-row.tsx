@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import recordStyles from './record-list.module.css';
 import tableStyles from './table.module.css';
 
-/** What a list says of each of its rows. */
+/** The look of a list's rows, and what can be done with them. */
 export interface RowLook<Row> {
   /** Rows in the columns that `className` sets as `--columns`, or records in two lines. */
   readonly look: 'table' | 'records';
@@ -13,7 +13,7 @@ export interface RowLook<Row> {
   readonly onChoose?: (row: Row) => void;
   /** Enter or a double click. */
   readonly onOpen?: (row: Row) => void;
-  /** What the chosen row shows below its cells: its parts and what can be done with it. */
+  /** The details that the chosen row shows below its cells: its parts and its buttons. */
   readonly detailsOf?: (row: Row) => ReactNode;
 }
 
@@ -39,7 +39,7 @@ export function ListRow<Row>(props: ListRowProps<Row>) {
     'data-tone': toneOf?.(row),
     ...(isOption ? { role: 'option', 'aria-selected': isChosen } : { 'aria-current': isChosen || undefined }),
   };
-  // What an open row holds may take the row away.
+  // Buttons in an open row may remove it, so a click there must not choose the row again.
   const choose = onChoose && !details ? () => onChoose(row) : undefined;
   const open = onOpen && (() => onOpen(row));
 

@@ -57,7 +57,7 @@ export function leadToList(
   };
 }
 
-/** Any number of rows, of which only those in sight are rendered. */
+/** A list of any length, which renders only the rows in sight. */
 export function LongList<Row>(props: LongListProps<Row>) {
   const {
     label,

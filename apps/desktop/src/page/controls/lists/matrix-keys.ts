@@ -15,15 +15,15 @@ export function fieldsOf(sizes: Element): readonly (readonly HTMLInputElement[])
     .filter((row) => row.length > 0);
 }
 
-/** Where the sizes begin: whoever comes to a colour means one of them, not the row that fills in all. */
+/** The row where the sizes begin. The keys go there, and not to the row above that fills in all sizes. */
 export function firstSizeOf(sizes: Element): number {
   const row = fieldsOf(sizes).findIndex(([field]) => !field?.closest('[data-fills]'));
   return Math.max(0, row);
 }
 
 /**
- * Where an arrow key leads from a field of the sizes: up and down through a column and on into the next colour,
- * left and right once the caret has reached the end of its text.
+ * Finds the field that an arrow key leads to: up and down through a column and on into the next colour, left and right
+ * once the caret has reached the end of its text.
  */
 export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove | undefined {
   const input = event.target;

@@ -7,14 +7,14 @@ import { fieldsOf, firstSizeOf, moveInMatrix } from './matrix-keys.ts';
 
 export interface MatrixFigure {
   readonly text: string;
-  /** Not as in the book. */
+  /** The figure differs from the book stock. */
   readonly isOff?: boolean;
 }
 
 export interface MatrixColour {
   readonly id: string;
   readonly name: string;
-  /** One for each size. */
+  /** One figure for each size. */
   readonly figures: readonly MatrixFigure[];
   readonly total: MatrixFigure;
 }
@@ -30,9 +30,9 @@ export interface MatrixProps {
   readonly children: ReactNode;
 }
 
-/** In ems. A longer name is cut where the sizes need its room. */
+/** The width of the names in ems. A longer name is cut where the sizes need its room. */
 const LONGEST_NAME = 7;
-/** What the sizes may take together in large type on a small screen, in ems. */
+/** The width in ems that all sizes may take together in large type on a small screen. */
 const MOST_IN_LARGE = 10.5;
 
 const textOf = ({ text }: MatrixFigure): string => text;

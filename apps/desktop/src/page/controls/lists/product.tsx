@@ -5,7 +5,7 @@ import styles from './product.module.css';
 
 export interface ProductsProps {
   readonly label: string;
-  /** Only those in sight are drawn, by `useRowsInSight`. */
+  /** The list draws only the products in sight, by `useRowsInSight`. */
   readonly isWindowed?: boolean;
   readonly children: ReactNode;
 }
@@ -33,12 +33,12 @@ export interface ProductProps {
   /** Opens the product; in place of an `action`. */
   readonly onClick?: () => void;
   readonly isCurrent?: boolean;
-  /** Without tags; the `action` ends the second line. */
+  /** Leaves out the tags; the `action` ends the second line. */
   readonly isShort?: boolean;
 }
 
 export interface ProductActionProps extends Pick<ButtonProps, 'variant' | 'onClick'> {
-  /** Of the product. */
+  /** The product's name. */
   readonly name: string;
   readonly children: string;
 }

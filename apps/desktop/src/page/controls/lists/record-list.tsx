@@ -28,7 +28,7 @@ export function RecordList({ label, empty, className, children }: RecordListProp
   );
 }
 
-/** It gets the keys once it is clicked: a row above that loses them closes, and the button would slip off the pointer. */
+/** The pressed button. It gets the keyboard after the click, because a row above may close then and move it away. */
 function buttonOf({ target }: MouseEvent<HTMLElement>): HTMLButtonElement | null {
   return target instanceof Element ? target.closest('button') : null;
 }
@@ -52,7 +52,7 @@ export interface RecordRowProps {
   readonly details?: ReactNode;
   /** Takes the record in hand. */
   readonly onClick?: (() => void) | undefined;
-  /** Where a click opens and closes the details. */
+  /** Whether the details are open, where a click opens and closes them. */
   readonly isOpen?: boolean;
   /** The row is the label of the box to tick that it begins with. */
   readonly isLabel?: boolean;
@@ -88,7 +88,7 @@ function RecordText({ isLabel, children }: Pick<RecordRowProps, 'isLabel' | 'chi
   return <Element className={styles.recordRowMain}>{children}</Element>;
 }
 
-/** What can be done with a record; only the record in hand shows it. */
+/** The actions of a record, shown only for the record in hand. */
 export function RecordActions({ onSubmit, children }: Pick<ToolbarProps, 'onSubmit' | 'children'>) {
   return (
     <Toolbar className={styles.recordRowActions} onSubmit={onSubmit}>

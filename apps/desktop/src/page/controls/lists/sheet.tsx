@@ -5,7 +5,7 @@ export interface SheetProps {
   readonly label?: string;
   /** Holds figures to edit, reaches from edge to edge of a panel, shares its columns, or is read from a metre away. */
   readonly look?: 'edit' | 'edge' | 'even' | 'large';
-  /** Its rows have a `<Bar>`. If the style sheet looked for one with `:has()`, each new row would restyle all others. */
+  /** Some rows have a `<Bar>`. Finding that out with `:has()` would restyle all rows for each new one. */
   readonly hasBars?: boolean;
   /** `<thead>`, `<tbody>`, and `<tfoot>` for their sum; cells of words have `data-kind="text"`, one with a `<Bar>` has "bar". */
   readonly children: ReactNode;

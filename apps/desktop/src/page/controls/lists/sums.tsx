@@ -4,9 +4,9 @@ import styles from './sums.module.css';
 export interface Addend {
   readonly label: string;
   readonly value: ReactNode;
-  /** Of the goods; it stands below those of the lines. */
+  /** The quantity of the goods, which stands below those of the lines. */
   readonly quantity?: string;
-  /** What the lines above come to. */
+  /** The line is the total of those above. */
   readonly isTotal?: boolean;
   /** Shows what it is made of, or hides it again. */
   readonly onToggle?: (() => void) | undefined;
@@ -19,7 +19,7 @@ export interface SumsProps {
   readonly align?: 'end';
 }
 
-/** What is added and taken away, line by line as on paper. */
+/** A calculation line by line, as on paper. */
 export function Sums({ items, align }: SumsProps) {
   return (
     <dl className={styles.sums} data-align={align}>

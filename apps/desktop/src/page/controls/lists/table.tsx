@@ -51,7 +51,7 @@ export function TablePart({ children }: { readonly children: ReactNode }) {
 export interface TableGroupProps {
   readonly title: string;
   readonly facts?: ReactNode;
-  /** Its sum. */
+  /** The sum of the group. */
   readonly figure?: ReactNode;
   readonly isCurrent?: boolean;
 }

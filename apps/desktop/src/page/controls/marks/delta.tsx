@@ -6,7 +6,7 @@ export interface DeltaProps {
   /** Counted less booked; without a number nothing is known to compare with. */
   readonly value: number | null | undefined;
   readonly decimals?: number;
-  /** In a list it stands where a sum does. */
+  /** In a list the difference stands where a sum does. */
   readonly inList?: boolean;
 }
 
@@ -25,7 +25,7 @@ export function Delta({ value, decimals, inList = false }: DeltaProps) {
   );
 }
 
-/** What is left of a stock. Less than nothing is a warning. */
+/** The rest of a stock. Less than nothing is shown as a warning. */
 export function Rest({ value }: { readonly value: number | null }) {
   return (
     <output className={styles.delta} data-tone={value !== null && value < 0 ? 'loss' : 'none'}>

@@ -2,7 +2,7 @@ import styles from './progress.module.css';
 
 export interface ProgressProps {
   readonly label: string;
-  /** From 0 to 1; without it only that the work goes on is known. */
+  /** The finished share from 0 to 1; absent where only that the work goes on is known. */
   readonly share?: number | undefined;
 }
 

@@ -4,7 +4,7 @@ import styles from './banner.module.css';
 export interface BannerProps {
   /** A warning waits for an answer. */
   readonly tone?: 'warning';
-  /** Its buttons. */
+  /** The buttons of the banner. */
   readonly actions?: ReactNode;
   readonly children: ReactNode;
 }

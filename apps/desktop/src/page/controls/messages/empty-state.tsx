@@ -5,13 +5,13 @@ import { Ridges } from '../marks/ridges.tsx';
 import styles from './empty-state.module.css';
 
 export interface EmptyStateProps {
-  /** Without it the description stands alone, such as while something is read. */
+  /** Left out where the description stands alone, such as while something is read. */
   readonly title?: string;
   readonly description?: ReactNode;
   readonly action?: { readonly label: string; readonly onClick: () => void; readonly disabled?: boolean };
-  /** It fills the place of a bill or a record. */
+  /** Fills the place of a bill or a record. */
   readonly size?: 'l';
-  /** Not empty but done: the next thing to do follows from it. */
+  /** The work is done, not missing: the next thing to do follows from it. */
   readonly isDone?: boolean;
   /** The mountains of the login page at its foot. */
   readonly ridges?: boolean;

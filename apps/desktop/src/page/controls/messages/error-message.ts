@@ -2,7 +2,7 @@ import { isForTechnicians, looksTechnical, normalizeUserErrorMessage } from '@ma
 
 const LONGEST_SHOWN_MESSAGE = 40;
 const SHOWN_INSTEAD: ReadonlyMap<string, string> = new Map([
-  // Of what only the server can do, nothing is kept here that would be done later.
+  // The message promises a saved document, but what only the server can do isn't kept here to be done later.
   ['此操作需要联网，单据已保存在本机', '当前处于离线模式，仅支持销售开单。请恢复网络后再试。'],
   // Mostly the login page of a Wi-Fi has answered.
   ['服务器响应格式无效', '没有收到服务器的答复，请检查网络后重试'],
@@ -16,7 +16,7 @@ interface Failure extends Error {
   readonly status?: unknown;
 }
 
-/** What to tell the user about a failed operation; the fallback when the failure holds nothing fit to show. */
+/** The message for a failed operation. The fallback stands in if the failure holds nothing fit to show. */
 export function cleanErrorMessage(cause: unknown, fallback: string): string {
   if (!(cause instanceof Error)) return fallback;
   const { userMessage, sessionSideEffect, status }: Failure = cause;
@@ -36,8 +36,8 @@ export function cleanErrorMessage(cause: unknown, fallback: string): string {
 }
 
 /**
- * What every screen shows of a failed operation. A warning against booking twice is long and may end with a
- * technical reason: the lines for the user are shown whole, the others left out.
+ * The message that every screen shows for a failed operation. A warning against booking twice is long and may end with
+ * a technical reason: the lines for the user are shown whole, the others left out.
  */
 export function formatDesktopFriendlyError(cause: unknown, fallback: string): string {
   const {
@@ -50,6 +50,6 @@ export function formatDesktopFriendlyError(cause: unknown, fallback: string): st
   const readable = lines.filter((line) => !isForTechnicians(line));
   const text = readable.join('\n').trim();
   if (text) return SHOWN_INSTEAD.get(text) ?? text;
-  // What only quotes Chinese would pass for a sentence there.
+  // A technical message that only quotes Chinese would pass for a sentence there.
   return looksTechnical(message) ? cleanErrorMessage(cause, fallback) : fallback;
 }

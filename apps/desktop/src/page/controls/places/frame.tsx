@@ -23,9 +23,9 @@ function keepSelectionInFields(): () => void {
 const TEXT_FIELDS = 'textarea, input:not([type="checkbox"], [type="radio"])';
 
 export interface TopBarProps {
-  /** Where one is. */
+  /** The name of the workspace. */
   readonly title: string;
-  /** Who one is, then the state of things, as `<Pill>`s, and at the end a button. */
+  /** The user and the shop, then the state of things, as `<Pill>`s, and at the end a button. */
   readonly children: ReactNode;
 }
 

@@ -11,7 +11,7 @@ export interface PlaceProps extends Omit<ComponentProps<'section'>, 'onSubmit'> 
   readonly accent?: Accent | undefined;
   /** White, for what is open; grey holds lists. */
   readonly surface?: 'workspace' | undefined;
-  /** What it holds stands side by side, and fills any width. */
+  /** Lets the children stand side by side and fill any width. */
   readonly isTiled?: boolean;
   /** Makes the place a form, whose corner may stand outside it by way of `id`. */
   readonly onSubmit?: (() => void) | undefined;
@@ -66,12 +66,12 @@ export function PanelTabs({ children }: { readonly children: ReactNode }) {
   return <div className={styles.panelTabs}>{children}</div>;
 }
 
-/** What narrows the list below, each child a line. */
+/** The filters of the list below, one line for each child. */
 export function PanelFilters({ children }: { readonly children: ReactNode }) {
   return <div className={styles.panelFilters}>{children}</div>;
 }
 
-/** What scrolls. */
+/** The part of a panel that scrolls. */
 export function PanelBody(attributes: ComponentProps<'div'>) {
   return <div {...attributes} className={classNames(styles.panelBody, attributes.className)} />;
 }

@@ -1,7 +1,7 @@
 import { variables } from '../variables.ts';
 import styles from './paper.module.css';
 
-/** What the printer puts on paper, character by character. */
+/** Shows a ticket as the printer puts it on paper, character by character. */
 export function Paper({ label, text }: { readonly label: string; readonly text: string }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: a long ticket is scrolled by keyboard.

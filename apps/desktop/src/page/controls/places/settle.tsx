@@ -7,7 +7,7 @@ export interface SettleProps {
   readonly label: string;
   /** Under a single panel. */
   readonly size?: 's';
-  /** One row, for what has no payment. */
+  /** A foot of one row, for work without a payment. */
   readonly rows?: 1;
   /** The corner, a `<Total>`. */
   readonly total: ReactNode;
@@ -15,7 +15,7 @@ export interface SettleProps {
   readonly onSubmit?: (() => void) | undefined;
   /** Gauges and choices. */
   readonly children?: ReactNode;
-  /** Whose they are: for another bill they begin anew, also where they hold what can't be. */
+  /** The bill that the fields belong to. For another one they begin anew, even where they hold an invalid text. */
   readonly bill?: string;
 }
 
@@ -45,7 +45,7 @@ export function Settle({ label, size, rows, total, onSubmit, children, bill }: S
   );
 }
 
-/** Nothing is ended while a field of what is open, or of the foot, holds what can't be. */
+/** Keeps the corner from ending the work while a field of the work or of the foot holds an invalid text. */
 function holdCorner(event: MouseEvent<HTMLElement>): void {
   const { currentTarget: foot, target } = event;
   if (!(target instanceof Element) || !target.closest('[data-corner]')) return;

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { tabStopsOf } from '../dialogs/dialog-focus.ts';
 
-/** Where Escape leads to as well. */
+/** The search of a place, where Escape leads as well. */
 export const SEARCH = '[role="search"] input, [type="search"]';
 
 /**
@@ -16,7 +16,7 @@ export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
     let working: Element | undefined;
     let standing: readonly Standing[] = [];
 
-    /** Without a field to the search. */
+    /** Focuses the field, or the search if there is none. */
     const giveTo = (field = workspace.querySelector(SEARCH) ?? findInPlace(standing)): void => {
       const dialog = [...document.querySelectorAll('dialog[open]')].at(-1) ?? workspace;
       const isFree = document.activeElement === document.body && dialog === workspace;
@@ -24,7 +24,7 @@ export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
     };
     const observer = new MutationObserver(() => {
       const { activeElement } = document;
-      // It keeps them until the page is drawn.
+      // A button that is switched off keeps the focus until the page is drawn.
       if (activeElement?.matches(':disabled') && workspace.contains(activeElement)) working = activeElement;
       if (!working || (working.isConnected && working.matches(':disabled'))) return;
       const last = working;
@@ -61,7 +61,7 @@ function standingOf(element: Element, workspace: Element): readonly Standing[] {
   return [[parent, [...parent.children].indexOf(element)], ...standingOf(parent, workspace)];
 }
 
-/** What stands there now or follows, else the last before it. Enter may be pressed once more: it must destroy nothing. */
+/** The next button or field, else the last before it, but none that deletes: Enter may be pressed once more. */
 function findInPlace(standing: readonly Standing[]): Element | undefined {
   for (const [parent, index] of standing) {
     const stops = parent.isConnected ? tabStopsOf(parent) : [];

@@ -37,7 +37,7 @@ export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
 function settleFromAnywhere(event: KeyboardEvent<HTMLElement>): void {
   if (!isPressToSettle(event)) return;
   const corner = event.currentTarget.querySelector<HTMLElement>('[data-corner]');
-  // Its ring says that the next press ends the work, also to whoever has clicked before.
+  // The ring shows that the next press ends the work, also to a user who has clicked before.
   if (corner) corner.focus({ focusVisible: true });
   // A form of a workspace without a corner ends itself.
   else (event.target as Element).closest('form')?.querySelector<HTMLElement>('[type="submit"]')?.click();

@@ -44,7 +44,7 @@ export class ProductBatch {
     this.store.set({ selection: new Map() });
   }
 
-  /** What can't be done for some of the products is done for the others, which are no longer ticked then. */
+  /** Changes all ticked products that can be changed. Those that can't stay ticked. */
   async apply(operation: ProductBatchInput['operation'], confirm: Confirm | null): Promise<void> {
     const { desk, store } = this;
     const { selection } = store.get();

@@ -28,7 +28,7 @@ export interface ProductFieldsProps {
   readonly lists: ProductLists;
   readonly rights: ProductRights;
   readonly defaultBaseUnit: string | undefined;
-  /** What the tenant sells by weight, length or area. */
+  /** The kinds of measures that the business sells by: weight, length or area. */
   readonly measureDimensions: readonly MeasureDimension[];
 }
 
@@ -39,7 +39,7 @@ export interface BasicFieldsProps extends ProductFieldsProps {
 const LONGEST_BARCODE = 64;
 export const BARCODE_FIELD = 'barcode';
 
-/** What a product is, who delivers it, and how it looks. */
+/** The fields for what a product is, who delivers it, and how it looks. */
 export function BasicFields(props: BasicFieldsProps) {
   const { form, codeField, rights } = props;
   const { draft, product, subject, isUploading, codeConflict, barcodeMatches } = useStore(form.store);
@@ -108,7 +108,7 @@ const SPEC_MODES: readonly Option<SpecMode>[] = [
   { value: 'single', label: '单规格' },
 ];
 
-/** What a product keeps for good. */
+/** The fields that can't be changed once the product exists. */
 function KindFields({ form, defaultBaseUnit = DEFAULT_BASE_UNIT, measureDimensions }: ProductFieldsProps) {
   const { draft } = useStore(form.store);
   const isMeasured = draft.measureUnit !== '';

@@ -5,9 +5,9 @@ import { type SkuDraftRow, type SkuDraftRows, skuPairKey } from './sku-rows.ts';
 
 /** The form over a product that somebody else has changed. */
 export interface FollowedDraft {
-  /** What the user has changed stays, everything else is as it is now. */
+  /** The product as it is now, with the user's own changes. */
   readonly draft: ProductFormDraft;
-  /** What has changed and is to be told, such as `零售价 85 → 95`. */
+  /** The colleague's changes to be told, such as `零售价 85 → 95`. */
   readonly news: readonly string[];
   /** The user has changed some of that as well. */
   readonly isDisputed: boolean;
@@ -52,7 +52,7 @@ export function followProduct(
   };
 }
 
-/** What the user has added is there beside what somebody else has, and what either has removed is gone. */
+/** Merges two changes of the pictures: added ones stay, whoever added them, and removed ones are gone. */
 export function followImages(
   typed: readonly MediaReference[],
   old: readonly MediaReference[],

@@ -2,7 +2,7 @@ import { FigureInput, NumberInput, type NumberInputProps } from '../../controls/
 import { numberText, readNumber } from './product-draft.ts';
 
 export interface TextNumberProps extends Omit<NumberInputProps, 'value' | 'onChange' | 'onClear'> {
-  /** As the draft holds it. */
+  /** The number as the draft holds it. */
   readonly text: string;
   readonly onText: (text: string) => void;
 }

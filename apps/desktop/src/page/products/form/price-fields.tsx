@@ -18,7 +18,7 @@ import { packOf, priceUnitOf } from './save-input.ts';
 const LONGEST_UNIT = 6;
 const [USUAL_PACK] = PACK_UNIT_PRESETS;
 
-/** What a product costs, and what it is counted in. */
+/** The fields for a product's prices and units. */
 export function PriceFields({ form, rights, defaultBaseUnit = DEFAULT_BASE_UNIT }: ProductFieldsProps) {
   const { draft, product } = useStore(form.store);
   const isMeasured = draft.measureUnit !== '';
@@ -106,7 +106,7 @@ interface PriceNotesProps {
   readonly product: AdminProductRecord | undefined;
 }
 
-/** What the prices come to, and what they don't change. */
+/** Notes on what the prices come to per pack or piece, and which prices they don't change. */
 function PriceNotes({ draft, product, unit }: PriceNotesProps) {
   const kept = product ? countKeptPrices(draft, createProductEditDraft(product)) : 0;
   const isNewCost = product?.costPrice != null && readNumber(draft.costPrice) !== product.costPrice;

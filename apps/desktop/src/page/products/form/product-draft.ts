@@ -7,11 +7,11 @@ import { emptySkuDraft, mergeChosenSpecs, type SkuDraftRows } from './sku-rows.t
 export interface ProductFormDraft {
   /** The product that is edited; absent for a new one. */
   readonly editingId?: string;
-  /** What the product had when it was opened, so that taking it away can be said. */
+  /** Whether the opened product had a pack or a category: a save sends null for one that was taken away. */
   readonly hadPackConversion: boolean;
   readonly hadCategoryId: boolean;
   readonly categoryId: string;
-  /** Of goods sold by weight, length or area. */
+  /** The unit of goods that are sold by weight, length or area. Empty for all others. */
   readonly measureUnit: string;
   readonly code: string;
   readonly barcode: string;
@@ -19,7 +19,7 @@ export interface ProductFormDraft {
   readonly retailPrice: string;
   readonly costPrice: string;
   readonly isPackPrice: boolean;
-  /** Empty for the one that all the tenant's goods have. */
+  /** Empty for the unit that all the tenant's goods have. */
   readonly baseUnitName: string;
   readonly baseUnitDirty: boolean;
   readonly packUnitName: string;
@@ -99,7 +99,7 @@ export function createProductEditDraft(product: AdminProductRecord): ProductForm
   };
 }
 
-/** What is measured comes in one kind, and neither in packs nor by the piece. */
+/** Sets the unit of measured goods, which have no colours or sizes, no packs and no price by the piece. */
 export function chooseMeasureUnit(draft: ProductFormDraft, measureUnit: string): ProductFormDraft {
   if (!measureUnit) return { ...draft, measureUnit };
   return {

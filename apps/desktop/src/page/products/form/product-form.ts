@@ -41,7 +41,7 @@ interface CreationRequest {
 interface FormContent {
   /** The product that is edited, as last read. */
   readonly product: AdminProductRecord | undefined;
-  /** Unset until they are changed. */
+  /** Undefined until the pictures are changed. */
   readonly images: readonly MediaReference[] | undefined;
   readonly request: CreationRequest | undefined;
 }
@@ -51,7 +51,7 @@ export interface ProductFormState extends FormContent {
   /** Counts what the form was opened for: an answer that comes late belongs to another product. */
   readonly subject: number;
   readonly draft: ProductFormDraft;
-  /** What a new product begins with. */
+  /** The draft that a new product begins with. */
   readonly start: ProductFormDraft;
   readonly isUploading: boolean;
   readonly codeConflict: ProductCodeConflict | null;
@@ -81,7 +81,7 @@ const EMPTY = {
   suggestionCount: 0,
   isSuggesting: false,
 } as const;
-/** So many changes of somebody else are told one by one. */
+/** Up to so many changes of a colleague are told one by one. */
 const MOST_NEWS = 4;
 
 /** A product while it is created or edited. */
@@ -104,7 +104,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.onSaved = onSaved;
   }
 
-  /** It holds what isn't saved. */
+  /** Whether the form holds changes that aren't saved. */
   get isDirty(): boolean {
     const { draft, product, images, start } = this.store.get();
     const baseline = product ? createProductEditDraft(product) : { ...start, specMode: draft.specMode };
@@ -116,12 +116,12 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     return this.desk.isBusy;
   }
 
-  /** What is only half typed must not be saved. Once the rest is on its way, it corrects what may be refused. */
+  /** False while a save is prepared: half-typed text must not be saved. Later it may correct what is refused. */
   private get takesTyping(): boolean {
     return !this.isLocked || !this.isPreparing;
   }
 
-  // The form outlives the program.
+  // The draft is written down, so that the form outlives the program.
 
   get draft(): KeptProductForm | null {
     const { isOpen, draft, product, images, request } = this.store.get();
@@ -166,14 +166,14 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.change(chooseMeasureUnit(this.store.get().draft, measureUnit));
   }
 
-  /** With the price that the supplier has asked so far. */
+  /** Sets the supplier, and the price that he has asked so far. */
   chooseSupplier(supplierId: string): void {
     const { suppliers = [] } = this.store.get().product ?? {};
     const known = suppliers.find((supplier) => supplier.supplierId === supplierId);
     this.change({ supplierId, supplierPrice: numberText(known?.supplierPrice) });
   }
 
-  /** What is told of the pictures while they are changed. What comes after their product was left is dropped. */
+  /** Follows the upload of pictures. News that arrive after the form has left their product are dropped. */
   pictureDesk(subject: number) {
     const isHere = (): boolean => this.isAbout(subject);
     return {
@@ -198,7 +198,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     if (this.store.get().draft.barcode.trim() === barcode) this.store.set({ barcodeMatches });
   }
 
-  /** Whoever scans the next tag while a form is open may have forgotten to save: this product keeps its own. */
+  /** A tag scanned over a product that has one may belong to the next product, so it isn't taken by itself. */
   async scan(barcode: string, isMeant: boolean): Promise<void> {
     const { draft, subject } = this.store.get();
     if (isMeant || !draft.barcode.trim()) return this.takeBarcode(barcode);
@@ -243,7 +243,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     }
   }
 
-  /** One of the suggested names becomes the code. */
+  /** Takes one of the suggested names as the code. */
   takeName(code: string): void {
     this.change({ code });
     void this.checkCode();
@@ -315,7 +315,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     };
   }
 
-  /** What the user has changed himself isn't put over a colleague's change that he hasn't seen. */
+  /** Refuses to save a field that a colleague has changed as well, until the user has seen that change. */
   private async readUpdate({ businessId }: AdminProductRecord): Promise<ProductSaveInput> {
     const now = await account.readProduct(businessId);
     if (!now) throw new Error('这款商品刚在别处删除了');

@@ -72,8 +72,8 @@ function skuOf({ businessId, colorName, sizeName, initialQty, ...prices }: SkuDr
 }
 
 /**
- * What the form changes about the product as it was last read. The rest may have been changed by a colleague since, and
- * prices that go along would count as the SKUs' own.
+ * Contains only what the form has changed. A colleague may have changed the rest since it was read, and prices that go
+ * along would count as the SKUs' own.
  */
 export function buildProductUpdate(product: AdminProductRecord, draft: ProductFormDraft): ProductSaveInput {
   const stored = createProductEditDraft(product);

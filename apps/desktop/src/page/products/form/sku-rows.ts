@@ -7,7 +7,7 @@ import {
 
 /** A colour and size of a product as its form holds it, all as text. */
 export interface SkuDraftRow {
-  /** Of a SKU that exists. */
+  /** The id of a SKU that exists; absent for a new one. */
   readonly businessId?: string;
   readonly colorName: string;
   readonly sizeName: string;
@@ -15,7 +15,7 @@ export interface SkuDraftRow {
   readonly costPrice: string;
   /** Opening stock of a new one. */
   readonly initialQty: string;
-  /** They don't go along with the prices of the product. */
+  /** The prices that were typed for this SKU, and don't follow those of the product. */
   readonly typedPrices?: Readonly<Partial<Record<PriceField, true>>>;
 }
 
@@ -106,7 +106,7 @@ export function applyDefaultPricesToSkus(
   return rows.map((row) => changeSkuRow(row, prices));
 }
 
-/** What the user types into a row, or has typed for him. */
+/** Changes a row for the user, and marks its prices as typed. */
 export function changeSkuRow(row: SkuDraftRow, fields: Partial<SkuDraftRow>): SkuDraftRow {
   const priced = PRICE_FIELDS.filter((field) => field in fields);
   if (priced.length === 0) return { ...row, ...fields };

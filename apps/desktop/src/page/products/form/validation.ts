@@ -8,7 +8,7 @@ type CheckedFields = Pick<
   'code' | 'specMode' | 'measureUnit' | 'skus' | 'packUnitName' | 'packRatio'
 >;
 
-/** What keeps the draft from being saved, if anything does. */
+/** Tells why the draft can't be saved, if it can't. */
 export function validateProductFormDraft(draft: CheckedFields, labels: SpecAxisLabels): string | undefined {
   if (!draft.code.trim()) return '请先填写商品款号（例如：8801、春季连衣裙）';
   if (hasHalfPack(draft)) return '包装换算比须为不小于 2 的整数';

@@ -183,7 +183,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
   );
 }
 
-/** What stands for the name that the goods don't need. */
+/** The name that is filled in where the goods have only colours, or only sizes. */
 function onlyNameOf(row: SkuDraftRow, filled: SkuDraftRow | undefined): string | undefined {
   if (!filled || filled === row) return undefined;
   return row.colorName.trim() ? filled.sizeName : filled.colorName;
@@ -199,7 +199,7 @@ function priceHint(retailPrice: string, costPrice: string): string {
 const AXES = { colorName: 'colors', sizeName: 'sizes' } as const;
 const FIELDS = { color: 'colorName', size: 'sizeName' } as const;
 
-/** What the product or the shop writes in another way, as 2XL for xxl, is written so here. */
+/** Finds the spelling that the product or the shop already uses, such as 2XL for xxl. */
 function nameAsIn(
   rows: SkuDraftRows,
   field: NameField,
@@ -221,7 +221,7 @@ interface QuickNamesProps {
   readonly onPick: (axis: 'color' | 'size', name: string) => void;
 }
 
-/** What is often bought, one click away. */
+/** Buttons that add the colours and sizes that the shop often buys. */
 function QuickNames({ colors, sizes, labels, disabled, onPick }: QuickNamesProps) {
   if (colors.length === 0 && sizes.length === 0) return null;
   const namesOf = (axis: 'color' | 'size', names: readonly string[]) =>

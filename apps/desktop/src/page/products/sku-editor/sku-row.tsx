@@ -27,7 +27,7 @@ export interface SkuRowProps {
   readonly onRemove: (index: number) => void;
 }
 
-/** One colour and size. What exists keeps its names. */
+/** The row of one colour and size. The names of a SKU that exists can't be changed. */
 export const SkuRow = memo((props: SkuRowProps) => {
   const { row, index, onlyName, isFirst, isNewProduct, showsCosts, canRemove, disabled } = props;
   const { onChange, onNamed, onRemove } = props;

@@ -28,7 +28,7 @@ export function DeleteProduct({ archive, rights, product }: ProductProps) {
   );
 }
 
-/** What there is to say of a product. Where it can't be deleted for its stock, both can go together. */
+/** The messages about a product. If its stock keeps it from being deleted, they offer to clear the stock as well. */
 export function ProductMessages(props: ProductProps & Pick<DeskMessagesProps, 'status'>) {
   const { archive, rights, product, ...look } = props;
   const { desk } = archive;

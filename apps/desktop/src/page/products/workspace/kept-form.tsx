@@ -6,7 +6,7 @@ export interface KeptFormProps {
   readonly kept: KeptText;
 }
 
-/** What was written down of the form comes a moment after the screen, which nobody has to wait for. */
+/** Restores the kept draft in a component of its own, because the screen doesn't wait until that is read. */
 export function KeptForm({ form, kept }: KeptFormProps) {
   useKeptForm(form, kept);
   return null;

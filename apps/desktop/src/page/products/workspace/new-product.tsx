@@ -12,10 +12,10 @@ import type { ProductAdminProps } from './product-admin.tsx';
 import { ProductEditor } from './product-editor.tsx';
 
 export interface NewProductProps extends ProductAdminProps {
-  /** Nothing when the product stands, but can't be read. */
+  /** Gets undefined if the product is saved, but can't be read. */
   readonly onSaved: (product: AdminProductRecord | undefined) => void;
   readonly onCancel: () => void;
-  /** What whoever misses the product knows of it. Each request is followed once. */
+  /** What is known of the missing product, such as its barcode. Each request is followed once. */
   readonly known?: Numbered<KnownProduct> | undefined;
 }
 

@@ -32,7 +32,7 @@ export interface ProductAdminProps {
   readonly enabledMeasureDimensions?: readonly MeasureDimension[] | undefined;
   readonly defaultBaseUnit?: string | undefined;
   readonly scanner?: ScannerPreferences;
-  /** What was written down of the form; absent until it is read, or where nothing is kept. */
+  /** The kept draft of the form; absent until it is read, or where nothing is kept. */
   readonly kept?: KeptText | undefined;
 }
 

@@ -16,14 +16,14 @@ export interface ArchiveQuery {
 }
 
 export interface TagOptions {
-  /** What the scanner puts before each code. */
+  /** The characters that the scanner puts before each code. */
   readonly prefix?: string;
   readonly isScan: boolean;
 }
 
 export type ProductList = PagedList<AdminProductRecord, ArchiveQuery>;
 
-/** More than most windows show. */
+/** More products than most windows show. */
 const FIRST_PRODUCTS = 12;
 
 /** The products of the tenant, and the one in hand. */
@@ -64,7 +64,7 @@ export class ProductArchive {
     this.followCategories();
   };
 
-  /** Only what is on the list can be ticked. */
+  /** Clears the ticks, because only products on the shown list can be ticked. */
   show(status: SaleStatus): void {
     this.batch.clear();
     this.list.narrow({ status });
@@ -99,7 +99,7 @@ export class ProductArchive {
     else if (isCurrent) await this.pick(product, confirm);
   }
 
-  /** One tag after the other is ticked, though the list shows only the last one. */
+  /** Ticks each of several scanned products, though the list shows only the last one. */
   private tickFound(product: AdminProductRecord, isLast: boolean): void {
     const { list, batch } = this;
     if (isLast) list.narrow({ keyword: product.code });

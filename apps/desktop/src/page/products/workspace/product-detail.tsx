@@ -66,7 +66,7 @@ export function ProductDetail(props: ProductDetailProps) {
   );
 }
 
-/** What kind of product it is, and how much of it there is. */
+/** Whether a product has colours and sizes, and its total stock. */
 export function ProductStanding({ product }: { readonly product: AdminProductRecord }) {
   const { specMode, totalStock } = product;
   return <Pill>{`${specMode === 'multi' ? '多规格' : '单规格'} · 总库存 ${stockText(totalStock)}`}</Pill>;

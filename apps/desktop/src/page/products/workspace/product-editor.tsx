@@ -49,12 +49,12 @@ export function ProductEditor(props: ProductEditorProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each product that the form is opened for.
   useEffect(() => {
     codeField.current?.focus();
-    // What stands there already is a guess.
+    // The code of a new product is only a guess, so typing replaces it.
     if (!product) codeField.current?.select();
     void lists.readForForm(rights.seesSuppliers);
   }, [subject]);
 
-  /** It is kept as the next scan of it will read. */
+  /** Takes the barcode in the form in which the next scan of the tag will read. */
   function takeTag(code: string): void {
     const { identity = code } = parseKeyboardWedgeBarcodeInput(code, { mode: scanner.mode });
     const isMeant = document.activeElement?.getAttribute('name') === BARCODE_FIELD;
@@ -113,7 +113,7 @@ export function ProductEditor(props: ProductEditorProps) {
   );
 }
 
-/** Whoever scans the next product has to save this one first; a new tag of this one takes the place of the old. */
+/** Asks about a scanned tag: that of another product waits until this one is saved, a new one may replace the old. */
 function ScannedTag({ form }: { readonly form: ProductForm }) {
   const scanned = useStore(form.store, (state) => state.scanned);
   if (!scanned) return null;

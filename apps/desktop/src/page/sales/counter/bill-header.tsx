@@ -30,7 +30,7 @@ export function BillHeader(props: BillHeaderProps) {
   const { confirmedRetailMode } = useStore(desk.till);
   const bill = useStore(checkout.store);
   const { preorder, replaces, paidBefore, isUnsettled } = bill;
-  // What was taken from the preorders waits there still.
+  // A preorder that is given up here still waits among the preorders, so only an unsettled sale needs a warning.
   const givenUp = describeGivenUp(preorder ? { isUnsettled } : bill);
   const { lines } = useStore(checkout.bill.store);
   const customers = customersOf(lists);
@@ -47,7 +47,7 @@ export function BillHeader(props: BillHeaderProps) {
 
   const chooseCreated = (created: AdminPartnerItem) => choose(partnerEntryOf(created));
 
-  /** What is typed next is for the next bill. */
+  /** Saves the bill as a preorder, and leads the keys to the search for the next bill. */
   async function putAside(): Promise<void> {
     await preorders.saveCloudPreorder();
     if (checkout.isEmpty) focusSoon(search);

@@ -16,7 +16,7 @@ import { BillHeader, type BillHeaderProps } from './bill-header.tsx';
 import { CheckoutFoot } from './checkout-foot.tsx';
 import { SoldBill, SoldFoot } from './sold-bill.tsx';
 
-/** Somebody whom the lists may know. */
+/** A customer of whom only the id is known. The lists may know the name. */
 const nameless = (id: string): PartnerEntry => ({ id, name: '客户', isDefaultWalkIn: false });
 
 export interface BillInHandProps extends Omit<BillHeaderProps, 'soldTo' | 'isSold'> {
@@ -67,7 +67,7 @@ export function BillInHand({
         <BillHeader
           {...header}
           soldTo={
-            // With what he owes since.
+            // The lists know what the customer owes since the sale.
             sold && effectiveCustomer(lists, summary?.customer ?? nameless(sold.input.customerId))
           }
           isSold={sold !== undefined}
@@ -114,7 +114,7 @@ export function BillInHand({
           attempt={sold}
           paidBefore={summary?.paidBefore}
           isSeen={isSaleSeen}
-          // Whoever has scanned for the next customer already pays for that, though it isn't in sight yet.
+          // While goods for the next customer are looked up, the key pays for them, though their bill is out of sight.
           onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : onNext())}
         />
       ) : (

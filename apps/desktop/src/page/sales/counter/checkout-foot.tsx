@@ -29,7 +29,7 @@ export interface CheckoutFootProps {
   readonly onUp: () => void;
 }
 
-/** Nobody in the queue waits longer for an answer. */
+/** After this long without an answer the key starts the next bill, because customers are waiting. */
 const PATIENCE_MS = 5000;
 
 /** The payment of the bill in hand, and the key that ends it. */
@@ -62,7 +62,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
           note={!isEmpty && !isQuoteSlow && note}
           figure={<Money amount={reopened ? Math.abs(reopened.now) : receivable} />}
           isWaiting={isEmpty || isQuoteSlow || isUnconfirmed}
-          // Its first goods may still be looked up.
+          // A bill is empty, too, while its first goods are still being looked up.
           onClick={() => {
             if (isOverdue) onNext();
             else if (isEmpty && !checkout.bill.isExpecting) onSearch();
@@ -91,7 +91,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
             decimals={0}
             onChange={(points) => checkout.change({ points })}
             onClear={() => checkout.change({ points: null })}
-            // Only whole groups of points pay, and no more than the bill allows.
+            // Rounds to whole groups of points, and to no more than the bill allows.
             onBlur={() => state.isSubmitting || checkout.change({ points: redemption.points || null })}
           />
         </Gauge>
@@ -137,7 +137,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
   );
 }
 
-/** What is easily overlooked, and can't be taken back once it is booked. */
+/** Warns of debts and missing stock, which are easily overlooked and can't be taken back once the bill is booked. */
 export function warningsOf(owed: number, lines: CartLines): ReactNode {
   const isOwed = toCents(owed) > 0;
   const isOverStock = countOverStock(lines) > 0;

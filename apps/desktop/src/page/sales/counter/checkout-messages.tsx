@@ -13,7 +13,7 @@ export interface CheckoutMessagesProps {
   readonly onNext: () => void;
 }
 
-/** What the counter has to say, over the end of the bill. */
+/** The messages of the counter, shown over the end of the bill. */
 export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutMessagesProps) {
   const { desk, checkout, checkoutSearch } = models;
   const { status, isBusy } = useStore(desk.store);

@@ -102,7 +102,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
     [checkout, checkoutSearch, photos, goOn],
   );
 
-  /** What the row of a photograph or the bill is missing. A new product only goes to the row by itself. */
+  /** Creates a product that a photographed row or the bill is missing. Only the row takes it by itself. */
   function createProduct(known: KnownProduct): void {
     const onCreated = isImporting
       ? (product: AdminProductRecord) => void photos.take(fromAdminProduct(product, 'retail'))
@@ -116,7 +116,7 @@ export function CheckoutTab(props: CheckoutTabProps) {
     void checkout.startNextBill();
   }
 
-  /** Whom the next bill is for, also while the last one is booked. No second press of the key that has paid it means that. */
+  /** Leads to the next bill's customer, even while the last is being booked: this isn't the key that paid it. */
   function leadToParty(): void {
     if (sold) flushSync(() => void checkout.startNextBill());
     else if (isSubmitting) checkout.store.set({ hasGoneOn: true });

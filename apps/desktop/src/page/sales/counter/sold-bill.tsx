@@ -29,7 +29,7 @@ export interface SoldBillProps {
   readonly desk: SalesDesk;
   readonly attempt: SaleAttempt;
   readonly isCancelled: boolean;
-  /** What was sold, such as 9 款 · 236 件. */
+  /** The sold goods in short, such as 9 款 · 236 件. */
   readonly soldText: string;
   readonly canPrint: boolean;
   readonly canShare: boolean;
@@ -91,14 +91,14 @@ function useTicket(billNo: string): string | null {
 
 export interface SoldFootProps {
   readonly attempt: SaleAttempt;
-  /** For the voided sale whose place it has taken. */
+  /** The money that was paid on the voided sale before this one. */
   readonly paidBefore: PaidBefore | null | undefined;
-  /** Long enough to begin the next bill. */
+  /** The sale was in sight long enough to begin the next bill. */
   readonly isSeen: boolean;
   readonly onNext: () => void;
 }
 
-/** What was paid, in print. */
+/** The payment of the sold bill, as text in place of the fields. */
 export function SoldFoot({ attempt, paidBefore, isSeen, onNext }: SoldFootProps) {
   const {
     customerId,

@@ -26,13 +26,13 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
   const saving = useStore(settings.deviceDesk.store);
   const trying = useStore(settings.printerDesk.store);
   const [isAddressMissing, setIsAddressMissing] = useState(false);
-  /** Somebody stands before the printer and looks what comes out. */
+  /** Whether a test page was asked for, so that the user stands before the printer and looks what comes out. */
   const [isTested, setIsTested] = useState(false);
   const { device } = settings.values;
   const isChanged = drafts.device !== undefined;
 
   useEffect(() => {
-    // Without it the settings come with the server's.
+    // If this fails, the settings come with the server's answer.
     settings.readDevice().catch(() => undefined);
   }, [settings]);
 
@@ -88,7 +88,7 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
       >
         <Toolbar>
           <Pill role="status">{saving.status || trying.status}</Pill>
-          {/* It keeps the keyboard: one try follows another. */}
+          {/* The button keeps the keyboard, because one test page follows another. */}
           <Button
             disabled={view && lacksPrinter(device, view)}
             onClick={() =>

@@ -26,7 +26,7 @@ const PAPERS = [
 export interface PrinterPartProps {
   readonly settings: Settings;
   readonly isAddressMissing: boolean;
-  /** Somebody stands before the printer and looks what comes out. */
+  /** Whether a test page was asked for, so that the user stands before the printer and looks what comes out. */
   readonly isTested: boolean;
 }
 
@@ -132,7 +132,7 @@ export function PrinterPart({ settings, isAddressMissing, isTested }: PrinterPar
         </ChoiceField>
         <Check
           size="l"
-          // What goes to the printer as it is has no window to ask in.
+          // Commands that go straight to the printer have no window to ask in.
           checked={device.silentPrint || !isSystem}
           disabled={!isSystem}
           onChange={(silentPrint) => change({ silentPrint })}

@@ -35,7 +35,7 @@ it('speaks to a printer as it understands it', () => {
   const transportOf = (printer: Partial<SystemPrinterDetail>) =>
     choosePrinter({ name: 'P', virtual: false, ...printer }).transport;
   expect(transportOf({ deviceKind: 'escp2', jobs: 0 })).toBe('win_raw_escp2');
-  // Only the name is known: this is no Windows.
+  // On other systems than Windows only the printer's name is known.
   expect(transportOf({ deviceKind: 'escpos' })).toBe('system_queue');
   expect(transportOf({ jobs: 0 })).toBe('system_queue');
   const narrow: SystemPrinterDetail = { name: 'POS-58', deviceKind: 'escpos', virtual: false };

@@ -44,7 +44,7 @@ export function formatPrinterOptionLabel(printer: SystemPrinterDetail): string {
   return `${name}（${facts.join(' · ')}）`;
 }
 
-/** Those that print receipts first, as far as they are ready. */
+/** Lists the receipt printers that are ready first. */
 export function sortByLikeliness(printers: readonly SystemPrinterDetail[]): readonly SystemPrinterDetail[] {
   const rankOf = (printer: SystemPrinterDetail) =>
     Number(isReady(printer) && printer.deviceKind !== undefined);
@@ -83,7 +83,7 @@ export function lacksPrinter({ transport }: Device, catalog: PrinterCatalog): bo
   return !isNetworkTransport(transport) && catalog.systemPrinterDetails.length === 0;
 }
 
-/** What the user should know of the chosen printer before a ticket is missing. */
+/** Warns of a problem with the chosen printer before a ticket is missing. */
 export function advisePrinter(device: Device, catalog: PrinterCatalog): PrinterAdvice | undefined {
   const { transport, printerName } = device;
   const printers = catalog.systemPrinterDetails;

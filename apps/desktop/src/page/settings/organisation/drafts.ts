@@ -5,7 +5,7 @@ import { changesSince } from '../../state/index.ts';
 export type Staff = OrgAdminData['staff'][number];
 export type Role = OrgAdminData['roles'][number];
 
-/** What is changed of a member of the staff, and nothing else. */
+/** The changes to a member of the staff. */
 export interface StaffDraft {
   readonly name?: string | undefined;
   /** The role in a shop; null takes the shop away. */
@@ -13,7 +13,7 @@ export interface StaffDraft {
   readonly defaultShopId?: string | undefined;
 }
 
-/** What is changed of a role, or all of a new one. */
+/** The changes to a role, or all of a new one. */
 export interface RoleDraft {
   readonly name?: string | undefined;
   readonly description?: string | undefined;
@@ -34,12 +34,12 @@ export const EMPTY_ROLE: Role = {
 export const NO_STAFF_DRAFT: StaffDraft = { posts: {} };
 export const NO_ROLE_DRAFT: RoleDraft = { rights: {} };
 
-/** Nobody is given more by chance than by choice. */
+/** The role with the fewest rights, which a new post starts with, so that nobody gets more rights by chance. */
 export function leastRole(roles: readonly Role[]): Role | undefined {
   return roles.toSorted((left, right) => left.permissions.length - right.permissions.length)[0];
 }
 
-/** Where somebody works after the changes, and as what. One shop is the one to begin in. */
+/** The shops of a member after the changes, with the role in each. One of them is the shop to begin in. */
 export function resolveShopRoles({ shops }: Pick<Staff, 'shops'>, draft: StaffDraft): readonly ShopRole[] {
   const { posts, defaultShopId } = draft;
   const kept = shops.map(({ id, role, isDefault }) => ({ shopId: id, roleId: role.id, isDefault }));
@@ -95,7 +95,7 @@ export function isPostChanged(staff: Staff, draft: StaffDraft): boolean {
   return textOf(resolveShopRoles(staff, draft)) !== textOf(resolveShopRoles(staff, NO_STAFF_DRAFT));
 }
 
-/** What was changed of a role after these changes had been sent. */
+/** The changes to a role that were made after the given ones had been sent. */
 export function roleChangesSince(sent: RoleDraft, now: RoleDraft = NO_ROLE_DRAFT): RoleDraft {
   return { ...changesSince(sent, now), rights: changesSince(sent.rights, now.rights) };
 }

@@ -29,7 +29,7 @@ import { isRoleDraftChanged, isStaffDraftChanged, type OrganisationState } from 
 const LEFT_BEHIND =
   '相关员工此前离线开的销售单，7 天内联网仍会入账，其他单据不会。最好先让其电脑联网同步，再继续。';
 
-/** Who works in the business, where, and what they may do. */
+/** The staff, the shops and the roles of the business. */
 export class Organisation {
   readonly store = new Store<OrganisationState>({
     record: undefined,
@@ -41,14 +41,14 @@ export class Organisation {
     roleId: undefined,
     roleDrafts: {},
   });
-  /** Its own: no other setting that waits for the server keeps it waiting. */
+  /** A desk of its own, so that it doesn't wait for other settings that are being saved. */
   readonly desk = new Desk('操作失败');
-  /** After the user's own shops have changed. */
+  /** Called after the user's own shops have changed. */
   onAccountUpdated: (session: SessionSnapshot) => void = () => undefined;
   confirm: Confirm | null = null;
   private reading = 0;
 
-  /** What the user is changing stays. An answer that a save has overtaken is none. */
+  /** Reads the staff, and keeps what the user is changing. An answer is dropped if a save has begun since. */
   async read(): Promise<void> {
     if (this.desk.isBusy) return;
     const reading = ++this.reading;
@@ -68,7 +68,7 @@ export class Organisation {
     if (record.online) this.closeDeleted(known, record);
   }
 
-  /** Who or what is in hand may have been deleted elsewhere: the page would show another without a word. */
+  /** Closes a role or member that was deleted elsewhere, and says so. The page would silently show another one. */
   private closeDeleted(record: OrgAdminData | undefined, { roles, staff }: OrgAdminData): void {
     const { roleId, roleDrafts, staffId, staffDrafts } = this.store.get();
     const drafts = { record, roleDrafts, staffDrafts };
@@ -87,7 +87,7 @@ export class Organisation {
     if (names.length > 0) this.desk.setError(`${names.join('、')}刚在别处删除了${lost}`);
   }
 
-  /** One of the pages is opened. */
+  /** Reads the staff when one of its pages is opened. */
   async open(): Promise<void> {
     await this.read().catch((cause: Error) => this.desk.setError(cause.message));
   }
@@ -163,7 +163,7 @@ export class Organisation {
     if (!isAdded && !next.name && !next.phone) this.store.set({ newStaff });
   }
 
-  /** Over what the server tells now, so that no shop returns that somebody else has taken away meanwhile. */
+  /** Saves the changes over what the server tells now, so that no shop returns that was taken away meanwhile. */
   async saveStaff(id: string): Promise<void> {
     const draft = this.store.get().staffDrafts[id] ?? NO_STAFF_DRAFT;
     const known = this.findStaff(id);
@@ -280,7 +280,7 @@ export class Organisation {
     });
   }
 
-  /** Who has a role, as far as the user may know it. */
+  /** The members who have a role, as far as the user may see them. */
   listHolders(roleId: string): readonly Staff[] {
     const { staff = [] } = this.store.get().record ?? {};
     return staff.filter(({ shops }) => shops.some(({ role }) => role.id === roleId));
@@ -335,7 +335,7 @@ function bodyOf(role: Role | undefined, draft: RoleDraft) {
   };
 }
 
-/** Whoever may no longer see a list gets an empty one. */
+/** Finds the ids that are gone. An empty list only means that the user may no longer see it. */
 function findGone(
   rows: readonly { readonly id: string }[],
   ids: readonly (string | undefined)[],

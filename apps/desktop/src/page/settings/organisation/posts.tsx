@@ -10,7 +10,7 @@ export interface PostsProps {
   readonly disabled: boolean;
 }
 
-/** Where somebody works, and as what: all shops, those ticked that are hers. */
+/** All shops, with a member's own ticked, and the role in each. */
 export function Posts({ organisation, staff, disabled }: PostsProps) {
   const { record, staffDrafts } = useStore(organisation.store);
   const { shops = [], roles = [] } = record ?? {};

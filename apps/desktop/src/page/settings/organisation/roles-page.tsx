@@ -38,7 +38,7 @@ const FORM_ID = 'role-settings';
 const SELLING = 'sales.create';
 const PRINTING = 'settings.print.view';
 
-/** What the roles may do. One of the system is looked at only. */
+/** The rights of each role. A role of the system can't be changed. */
 export function RolesPage({ organisation }: { readonly organisation: Organisation }) {
   organisation.confirm = use(ConfirmationContext);
   const state = useStore(organisation.store);

@@ -21,7 +21,7 @@ const LONGEST_NAME = 200;
 
 export interface ShopsPageProps {
   readonly organisation: Organisation;
-  /** Where the user is. */
+  /** The shop that the user is signed in to. */
   readonly shopId: string;
 }
 

@@ -25,7 +25,7 @@ const LONGEST_NAME = 50;
 
 export interface StaffPageProps {
   readonly organisation: Organisation;
-  /** Nobody locks herself out. */
+  /** The signed-in user, who must not lock herself out. */
   readonly userId: string;
 }
 
@@ -94,7 +94,7 @@ export function StaffPage({ organisation, userId }: StaffPageProps) {
   );
 }
 
-/** Each role once, with the shops in which somebody has it. */
+/** Names each role of a member once, with the shops in which she has it. */
 function PostTexts({ staff: { shops } }: { readonly staff: Staff }) {
   const roles = new Map(shops.map(({ role }) => [role.id, role.name]));
   return (

@@ -17,11 +17,11 @@ import { describeOperation, LOG_MODULES } from './log-texts.ts';
 
 export interface AccountServicesPanelProps {
   readonly model: AccountServicesModel;
-  /** Nobody else reads what the others have changed. */
+  /** Only a super admin may read the log of changes. */
   readonly isSuperAdmin: boolean;
 }
 
-/** What the account is invited to, and the log of changes. */
+/** The invitations for the account, and the log of changes. */
 export function AccountServicesPanel({ model, isSuperAdmin }: AccountServicesPanelProps) {
   const { services } = useStore(model.store);
   const { isBusy } = useStore(model.desk.store);

@@ -15,7 +15,7 @@ export interface AccountServicesState {
 const FAILURE = '账号服务读取失败';
 const MOST_ENTRIES = 100;
 
-/** What the account is invited to, and what was changed in the business. */
+/** The invitations for the account, and the log of changes in the business. */
 export class AccountServicesModel {
   readonly store = new Store<AccountServicesState>({
     services: undefined,
@@ -31,7 +31,7 @@ export class AccountServicesModel {
   }
 
   async readOperators(): Promise<void> {
-    // Without the names the log can still be read whole.
+    // If the names can't be read, the log is shown all the same.
     const operators = await account.listOperatorNames().catch(() => []);
     this.store.set({ operators });
   }

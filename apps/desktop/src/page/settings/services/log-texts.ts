@@ -11,7 +11,7 @@ export const LOG_MODULES: Readonly<Record<string, string>> = {
 
 const OPERATIONS: Readonly<Record<string, string>> = { create: '新建', update: '修改', delete: '删除' };
 
-/** Where the kind of operation and the module don't say it. */
+/** Actions that the kind of operation and the module don't describe. */
 const ACTIONS: Readonly<Record<string, string>> = {
   rename_product_code: '改款号',
   restore_customer_for_create: '恢复客户',

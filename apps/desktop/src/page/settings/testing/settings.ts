@@ -34,7 +34,7 @@ const queue = (name: string, state: Partial<SystemPrinterDetail>): SystemPrinter
   ...state,
 });
 
-/** As the spooler of a shop's computer lists them: the printer was plugged in again. */
+/** Printers as Windows lists them after the receipt printer was plugged in again, which adds a copy. */
 export const PRINTERS: readonly SystemPrinterDetail[] = [
   queue('HP LaserJet P1106', { port: 'USB003', isDefault: true }),
   queue('XP-80C (副本 1)', { port: 'USB002', driver: 'XP-80C', deviceKind: 'escpos' }),

@@ -17,9 +17,9 @@ export interface QuickAction {
 export interface HomeDashboardProps {
   readonly ref: Ref<HTMLElement>;
   readonly today: string;
-  /** Why that may be the wrong day. */
+  /** Why the shown day may be the wrong one. */
   readonly warning: string;
-  /** Absent until they are read. */
+  /** The day's figures; absent until they are read. */
   readonly day: TodayDashboard | undefined;
   readonly onReports?: (() => void) | undefined;
   readonly onProducts?: (() => void) | undefined;

@@ -24,7 +24,7 @@ const CASHIER: WorkspaceNavigation = {
   updateSession: nothing,
 };
 
-/** What she may not see is null. */
+/** The day of a user without rights. Figures that she may not see are null. */
 const DAY: TodayDashboard = {
   ...{ day: TILL_STATE.today, shopId: 's1' },
   ...{ canViewSales: false, canViewAccount: false, canViewCost: false },

@@ -50,10 +50,10 @@ export function Home({ till, settings }: Pick<TillScreenProps, 'till'> & Partial
   });
   const place = useRef<HTMLElement>(null);
   const scanner = useScanner(settings);
-  // A customer is there already.
+  // A scan on the home screen starts a sale, because a customer is there already.
   const sell = (scanned: string) => canOpen('sales') && openWith('sales', { scanned });
   useScanGuard(place, () => scanner, sell);
-  // Both stay those of one day until the next one is read.
+  // The date and the figures stay those of one day until the next day is read.
   const shownDay = day?.day ?? today;
   const quickActions = waysOf(hasGoods).flatMap(([id, label]): QuickAction[] => {
     const workspace = findWorkspace(id);

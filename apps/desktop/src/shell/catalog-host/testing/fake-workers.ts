@@ -8,12 +8,12 @@ import { type CatalogReader, createCatalogReader } from '../catalog-reader.ts';
 export interface FakeWorker {
   readonly folder: string;
   readonly args: readonly string[];
-  /** What the host has posted, the latest last. */
+  /** The messages that the host has posted, the latest last. */
   readonly received: Record<string, unknown>[];
   readonly kill: () => void;
   post(message: object): void;
   exit(): void;
-  /** It is dead, and its exit is still to be noticed. */
+  /** The worker is dead, and the host hasn't noticed its exit yet. */
   isDead: boolean;
 }
 
@@ -66,7 +66,7 @@ function startFake(_program: string, args: readonly string[], folder: string) {
   };
 }
 
-/** The host looks at nothing but the name. */
+/** Runs an action without arguments, because the host looks only at its name. */
 export const read = async (name: ActionName, signal?: AbortSignal, sync = {}, where = scope) =>
   (await readCatalog(directory, where, { name, args: [] }, sync, signal)).answer;
 
