@@ -206,7 +206,7 @@ export class BillModel {
   remember(): () => void {
     const { lines, takenCount } = this;
     return () => {
-      const since = this.taken.slice(this.taken.length - (this.takenCount - takenCount));
+      const since = this.taken.slice(Math.max(0, this.taken.length - (this.takenCount - takenCount)));
       this.replace(withoutTyping(since.reduce(this.take, lines), this.lines));
     };
   }
