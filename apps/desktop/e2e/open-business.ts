@@ -41,7 +41,12 @@ export async function openBusiness(
     const { page, user } = await start();
     await user.signIn(OWNER, server);
     return {
-      ...{ home, server, till, page, user, end },
+      home,
+      server,
+      till,
+      page,
+      user,
+      end,
       async losePower() {
         await till.kill('computer');
         const restarted = await start();

@@ -102,7 +102,9 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.ask('saveProduct', { code: 'H700', specMode: 'single' });
     const [goods] = (await user.ask('searchProducts', 'H700')).products;
     const { billNo } = await user.ask('createPurchaseOrder', {
-      ...{ supplierId, paidAmount: 0, clientRequestId: 'goods' },
+      supplierId,
+      paidAmount: 0,
+      clientRequestId: 'goods',
       items: [{ productBusinessId: goods?.businessId ?? '', quantity: 10, unitPrice: 50 }],
     });
     await user.waitForSync();

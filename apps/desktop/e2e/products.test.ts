@@ -100,7 +100,8 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
       .getByLabel('编辑商品')
       .locator('input[type=file]')
       .setInputFiles({
-        ...{ name: '外套.png', mimeType: 'image/png' },
+        name: '外套.png',
+        mimeType: 'image/png',
         buffer: await page.screenshot({ clip: { x: 0, y: 0, width: 88, height: 88 } }),
       });
     await page.getByAltText('商品图片 1').waitFor();

@@ -29,7 +29,8 @@ afterEach(() => void vi.useRealTimers());
 function livesOf(goods: readonly string[], isTrade: boolean): fc.Arbitrary<readonly Step[]> {
   const outcomes: readonly Outcome[] = ['booked', 'refused', 'lost', 'booked, but lost', 'killed'];
   const fields: readonly TypedFields[] = [
-    ...[{ remark: '' }, { remark: '德邦' }],
+    { remark: '' },
+    { remark: '德邦' },
     ...(isTrade ? ([{ paymentMethod: 'cash' }, { paymentMethod: 'wechat' }] as const) : []),
   ];
   const others = ['restart', 'record the rest'] as const;

@@ -10,7 +10,10 @@ import { loseAnswer, MOMENTS, pushInTurn } from './testing/two-tills.ts';
 
 const firstVersion = () => ({
   businessId: randomUUID(),
-  ...{ sequence: 1, eventType: 'created', isLatest: true, eventId: randomUUID() },
+  sequence: 1,
+  eventType: 'created',
+  isLatest: true,
+  eventId: randomUUID(),
 });
 
 /** Another colour of the goods' product. */

@@ -138,7 +138,10 @@ describe('what the server refuses', () => {
     await one.sync();
     const released = one.desk.row('settlement_allocations', {
       ...allocation,
-      ...{ id: randomUUID(), allocationKey: `v2:${source}`, action: 'cancel', amount: -15 },
+      id: randomUUID(),
+      allocationKey: `v2:${source}`,
+      action: 'cancel',
+      amount: -15,
     });
     const reversal = one.desk.cancelReceipt(source, customer, 15, false);
     await one.write(changesOf(reversal), created({ settlement_allocations: [released] }));
@@ -175,9 +178,16 @@ describe('what the server refuses', () => {
     const { goods, changes } = one.desk.product('A200');
     const sale = one.desk.sell(customer, goods);
     const openingStock = one.desk.row('stock_movements', {
-      ...{ shopId: one.till.shopId, operatedBy: one.till.userId, skuBusinessId: goods.skuId, sku: 'A200' },
-      ...{ referenceType: 'product_init', referenceNo: goods.productId, type: 'init', quantity: 20 },
-      ...{ operatedAt: Date.now(), occurredAt: Date.now() },
+      shopId: one.till.shopId,
+      operatedBy: one.till.userId,
+      skuBusinessId: goods.skuId,
+      sku: 'A200',
+      referenceType: 'product_init',
+      referenceNo: goods.productId,
+      type: 'init',
+      quantity: 20,
+      operatedAt: Date.now(),
+      occurredAt: Date.now(),
     });
     await one.write(changes, created({ stock_movements: [openingStock] }), changesOf(sale));
     refuse({ table: 'products', as: 'conflict' });

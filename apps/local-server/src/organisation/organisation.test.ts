@@ -175,16 +175,29 @@ it('takes such a sale with the customers and the goods that were new to it, and 
   const customer = desk.customer('赵敏', '13900000003');
   const [debt, otherDebt] = [customer, known].map(({ id: partnerId }) =>
     desk.row('partner_ar_flows', {
-      ...{ shopId, operatedBy, partnerId, partnerType: 'customer', partnerName: '赵敏', amount: 100 },
-      ...{ flowType: 'receivable', referenceType: 'adjustment', referenceNo: 'OPEN' },
+      shopId,
+      operatedBy,
+      partnerId,
+      partnerType: 'customer',
+      partnerName: '赵敏',
+      amount: 100,
+      flowType: 'receivable',
+      referenceType: 'adjustment',
+      referenceNo: 'OPEN',
     }),
   );
   const { goods, changes: newGoods } = desk.product('A100');
   const { productId, skuId: skuBusinessId } = goods;
   const sale = changesOf(desk.sell(customer, goods));
   const openingStock = desk.row('stock_movements', {
-    ...{ shopId, operatedBy, skuBusinessId, sku: 'A100', type: 'init', quantity: 20 },
-    ...{ referenceType: 'product_init', referenceNo: productId },
+    shopId,
+    operatedBy,
+    skuBusinessId,
+    sku: 'A100',
+    type: 'init',
+    quantity: 20,
+    referenceType: 'product_init',
+    referenceNo: productId,
   });
   const pack = { productBusinessId: productId, packRatio: 6, packUnitName: '包' };
   const conversion = desk.row('product_unit_conversions', pack);

@@ -65,7 +65,12 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
       const { record: claimed, unfit } = readSentRow(table, sent, known.stored);
       const lasting = isChangeable ? claimed : known.stored;
       return {
-        ...{ table, id, sent, claimed, ...known, unfit },
+        table,
+        id,
+        sent,
+        claimed,
+        ...known,
+        unfit,
         record: (known.stored && lasting) ?? completeNew(table, claimed, userId, now),
         operation: known.stored ? 'update' : 'create',
         isBroughtBack: sent.syncWriteAction === CUSTOMER_CREATE_FLOW_RESTORE_ACTION,
@@ -78,8 +83,17 @@ export function readBatch({ backend, tenantId, userId }: PushContext, changes: S
       if (!stored) return [];
       return [
         {
-          ...{ table, id, stored, foreignTenantId, record: stored, sent: stored, claimed: stored },
-          ...{ operation: 'delete', unfit: [], isBroughtBack: false, isListedAsNew: false },
+          table,
+          id,
+          stored,
+          foreignTenantId,
+          record: stored,
+          sent: stored,
+          claimed: stored,
+          operation: 'delete',
+          unfit: [],
+          isBroughtBack: false,
+          isListedAsNew: false,
         },
       ];
     });

@@ -80,19 +80,30 @@ function flow(table: string, fields: SyncRecord): SyncRecord {
 
 const storedValue = (referenceNo: string, fields: SyncRecord = {}) =>
   flow('customer_asset_flows', {
-    ...{ assetType: 'stored_value', flowType: 'grant', delta: 1000 },
-    ...{ referenceType: 'manual_receipt', referenceNo, ...fields },
+    assetType: 'stored_value',
+    flowType: 'grant',
+    delta: 1000,
+    referenceType: 'manual_receipt',
+    referenceNo,
+    ...fields,
   });
 
 const topUp = (fields: SyncRecord) =>
   flow('receipts', {
-    ...{ amount: 1000, paymentMethod: 'cash', referenceType: 'manual_receipt' },
-    ...{ receiptKind: 'stored_value_top_up', billNo: 'RCT-RC-1', ...fields },
+    amount: 1000,
+    paymentMethod: 'cash',
+    referenceType: 'manual_receipt',
+    receiptKind: 'stored_value_top_up',
+    billNo: 'RCT-RC-1',
+    ...fields,
   });
 
 const allocation = (fields: SyncRecord) => ({
   ...receipt.allocation,
-  ...{ id: randomUUID(), allocationKey: `v3:${randomUUID()}`, operatedBy: cashier.userId, ...fields },
+  id: randomUUID(),
+  allocationKey: `v3:${randomUUID()}`,
+  operatedBy: cashier.userId,
+  ...fields,
 });
 
 /** The next version of the open sale. */

@@ -78,8 +78,15 @@ function withHeader({ bill, rows }: Written, changes: object): Written {
 /** The opening balance of a new customer. */
 function openingFlow(partnerId: unknown, { shopId, userId }: Till): SyncRecord {
   return new Desk(cashier).row('partner_ar_flows', {
-    ...{ shopId, partnerId, partnerType: 'customer', partnerName: '王芳', operatedBy: userId },
-    ...{ amount: -500, flowType: 'receivable', referenceType: 'adjustment', referenceNo: 'OPEN' },
+    shopId,
+    partnerId,
+    partnerType: 'customer',
+    partnerName: '王芳',
+    operatedBy: userId,
+    amount: -500,
+    flowType: 'receivable',
+    referenceType: 'adjustment',
+    referenceNo: 'OPEN',
   });
 }
 

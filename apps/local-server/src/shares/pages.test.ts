@@ -24,8 +24,13 @@ const SALE: StatementDocument = {
     },
     {
       ...LINE,
-      ...{ productCode: '袜子', quantity: 24, unitPrice: 2.4, amount: 57.6 },
-      ...{ isPackPrice: true, packRatio: 12, packUnitName: '打' },
+      productCode: '袜子',
+      quantity: 24,
+      unitPrice: 2.4,
+      amount: 57.6,
+      isPackPrice: true,
+      packRatio: 12,
+      packUnitName: '打',
     },
     { ...LINE, productCode: '棉布', quantity: 1.5, unitPrice: 20, amount: 30, packUnitName: 'm' },
   ],
@@ -71,7 +76,10 @@ it('a customer sees what his stored value has paid, and what is left of it', () 
   const statement: CustomerStatementSnapshot = {
     schemaVersion: 1,
     meta: {
-      ...{ customerName: '李小美', shopName: '总店', periodStart: '2026-12-01', periodEnd: '2026-12-24' },
+      customerName: '李小美',
+      shopName: '总店',
+      periodStart: '2026-12-01',
+      periodEnd: '2026-12-24',
       generatedAt: '2026-12-24T03:00:00.000Z',
     },
     balances: { openingBalance: 0, periodIncrease: 0, periodDecrease: 0, closingBalance: 0 },

@@ -162,8 +162,14 @@ export class Desk {
       createdBy: userId,
     });
     const paid = this.row('partner_ar_flows', {
-      ...{ shopId, partnerType: 'customer', partnerId: customerId, flowType: 'receipt', amount: -amount },
-      ...{ referenceType: 'manual_receipt', referenceNo: source, operatedBy: userId },
+      shopId,
+      partnerType: 'customer',
+      partnerId: customerId,
+      flowType: 'receipt',
+      amount: -amount,
+      referenceType: 'manual_receipt',
+      referenceNo: source,
+      operatedBy: userId,
     });
     const allocation = this.row('settlement_allocations', {
       shopId,

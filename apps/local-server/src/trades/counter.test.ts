@@ -26,9 +26,16 @@ it.each<
   const { goods, changes } = desk.product(name);
   const [sku] = changes.product_skus?.created ?? [];
   const opening = desk.row('stock_movements', {
-    ...{ shopId: till.shopId, skuBusinessId: goods.skuId, sku: goods.code, type: 'init' },
-    ...{ quantity: stock, totalCost, operatedBy: till.userId, isPackPrice: false },
-    ...{ referenceType: 'product_init', referenceNo: goods.productId },
+    shopId: till.shopId,
+    skuBusinessId: goods.skuId,
+    sku: goods.code,
+    type: 'init',
+    quantity: stock,
+    totalCost,
+    operatedBy: till.userId,
+    isPackPrice: false,
+    referenceType: 'product_init',
+    referenceNo: goods.productId,
   });
   await till.push({
     ...changes,
@@ -41,8 +48,14 @@ it.each<
 
   const sellPreorder = async (quantity: number) => {
     const line = {
-      ...{ productBusinessId: goods.productId, productCode: goods.code, skuBusinessId: goods.skuId },
-      ...{ quantity, unitPrice: 30, isPackPrice: false, packRatio: null, packUnitName: null },
+      productBusinessId: goods.productId,
+      productCode: goods.code,
+      skuBusinessId: goods.skuId,
+      quantity,
+      unitPrice: 30,
+      isPackPrice: false,
+      packRatio: null,
+      packUnitName: null,
     };
     const preorder = { requestId: randomUUID(), customerId: String(customer.id) };
     const spec = { specMode: 'single', specLabel: '默认规格', colorName: '', sizeName: '' } as const;

@@ -314,7 +314,11 @@ it('takes goods back for what the customer owes first, and gives no stored value
     till.client.command(
       'retail.createExchange',
       {
-        ...{ customerId, discount: 0, paidAmount, paymentMethod, outItems: [] },
+        customerId,
+        discount: 0,
+        paidAmount,
+        paymentMethod,
+        outItems: [],
         ...(originalOrderId && { originalOrderId }),
         returnItems: [line(1, originalOrderId === paid ? 100 : 10)],
       },

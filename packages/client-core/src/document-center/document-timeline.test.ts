@@ -44,8 +44,11 @@ async function openShop() {
     { ...sale, bill_no: 'S1', customer_name: '', final_amount: 9.5, total_amount: 10, remark: '急' },
     {
       ...sale,
-      ...{ bill_no: 'S2', final_amount: 1, status: 'cancelled' },
-      ...{ customer_id: '何静', customer_name: '何静' },
+      bill_no: 'S2',
+      final_amount: 1,
+      status: 'cancelled',
+      customer_id: '何静',
+      customer_name: '何静',
     },
   );
   await storeCurrentRows(database, Customer, { id: '何静', name: '何静', pinyin: 'hejing', phone: '1' });
@@ -203,7 +206,10 @@ describe('the operation log', () => {
       { ...done, operated_at: 2, resource_id: 'f1', resource_type: 'opening_balance_adjustment' },
       { ...done, operated_at: 1, resource_id: 'unknown', user_id: 'nobody' },
       {
-        ...{ ...done, operated_at: 0, resource_id: 's2', action: 'delete_supplier' },
+        ...done,
+        operated_at: 0,
+        resource_id: 's2',
+        action: 'delete_supplier',
         changes: '{"_remark":"删除供应商: 孙厂"}',
       },
     );

@@ -53,7 +53,12 @@ export async function listDocumentTimelineAdmin(
   const { documentType, keyword = '', hideVoided = false, startDay, endDay } = options;
   const window = resolveAdminListWindow(options);
   const query = buildDocumentTimelineQuery({
-    ...{ tenantId, shopId, userId, permissions, documentType, hideVoided },
+    tenantId,
+    shopId,
+    userId,
+    permissions,
+    documentType,
+    hideVoided,
     searchText: keyword.trim(),
     ...resolveAdminDayRange(startDay, endDay),
   });

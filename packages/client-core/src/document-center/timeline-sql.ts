@@ -207,8 +207,13 @@ WHERE (business_date, created_at) > (?, ?) OR ((business_date, created_at) = (?,
   AND (document_type < ? OR (document_type = ? AND bill_no COLLATE BINARY > ?)))`,
     params: [
       ...documents.params,
-      ...[dateMs, createdAtMs, dateMs, createdAtMs],
-      ...[documentType, documentType, billNo],
+      dateMs,
+      createdAtMs,
+      dateMs,
+      createdAtMs,
+      documentType,
+      documentType,
+      billNo,
     ],
   };
 }

@@ -193,8 +193,15 @@ describe('a document of the timeline', () => {
     const { rows } = await read(await openShop());
     const listed = buildDocumentTimelineRows(rows, new Date(at(4, 20)));
     expect(listed.map((row) => (row.kind === 'date' ? row.label : row.billNo))).toEqual([
-      ...['今天', 'TR1', '昨天', 'SO2'],
-      ...['2026-05-02', 'RCT-CAN-9', 'RCT-9', '2026-05-01', 'SO1'],
+      '今天',
+      'TR1',
+      '昨天',
+      'SO2',
+      '2026-05-02',
+      'RCT-CAN-9',
+      'RCT-9',
+      '2026-05-01',
+      'SO1',
     ]);
   });
 });

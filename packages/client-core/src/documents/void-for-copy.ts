@@ -59,7 +59,8 @@ function readEarlierVoids({ storage }: Database): readonly OwnVoid[] {
   const read = <Entry>(key: string): readonly Entry[] => JSON.parse(storage.getLocal(key) ?? '[]');
   const doubts = read<Doubt>('voids-in-doubt').map(({ from: billNo, to: successor = billNo, ...doubt }) => ({
     ...doubt,
-    ...{ billNo, successor },
+    billNo,
+    successor,
   }));
   return read<readonly [string, string]>('own-voids').map(([key, by]) => {
     const [table, billNo = ''] = key.split(' ') as [SettlementOrderTable, string?];

@@ -13,7 +13,11 @@ export interface CleanedText {
 export const PURCHASE_OCR_SUSPECTED_RETURN_MARKER_WARNING = '款号含退货标记，请确认是否为退货行';
 
 const STYLE_PREFIX_CLEANABLE_FIELDS: ReadonlySet<string> = new Set([
-  ...['款号', '货号', '商品编号', '编号', '条码'],
+  '款号',
+  '货号',
+  '商品编号',
+  '编号',
+  '条码',
 ]);
 
 const BRACKETED = String.raw`[[【(（](?:[^[\]【】()（）退]*退[^[\]【】()（）]*|${RETURN_MARK}|[-－—–])[\])】）]`;

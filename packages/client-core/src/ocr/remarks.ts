@@ -65,7 +65,10 @@ const NO_COUNT = /^[实应]收$|前|库存|结[余存]|累计|历史|上[次期]
 export const NO_REMARKS: readonly string[] = [
   ...PURCHASE_OCR_GOODS_HEADERS,
   ...PURCHASE_OCR_FIGURE_HEADERS,
-  ...['颜色', '尺码', '单位', '单价单位'],
+  '颜色',
+  '尺码',
+  '单位',
+  '单价单位',
 ];
 
 export function detectReturnFlag(rowData: OcrRowData): boolean {

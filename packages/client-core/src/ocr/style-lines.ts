@@ -39,7 +39,10 @@ export function addStyleColumn(
     styles[row]
       ? []
       : {
-          ...{ startRow: row, endRow: row, startCol: table.cols, endCol: table.cols },
+          startRow: row,
+          endRow: row,
+          startCol: table.cols,
+          endCol: table.cols,
           text: textOf(row),
           confidence: table.metadata.confidence,
         },

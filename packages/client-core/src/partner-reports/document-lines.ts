@@ -165,7 +165,10 @@ function toCustomerLine(line: VirtualSkuLine, side?: PartnerDocumentLine['side']
   };
   const { quantityText, unitPriceText, lineText } = resolveDetailBillingDisplay({
     ...figures,
-    ...{ isPackPrice, packRatio, packUnitName, baseUnitName },
+    isPackPrice,
+    packRatio,
+    packUnitName,
+    baseUnitName,
   });
   return {
     ...(productBusinessId && { productBusinessId }),

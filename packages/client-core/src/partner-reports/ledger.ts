@@ -137,7 +137,9 @@ export function getPartnerLedger(
     partnerType: partner.partnerType,
     arFlows: readArFlows(database, scope),
     walletFlows: readWalletFlows(database, scope),
-    ...{ filters, searchText, limit },
+    filters,
+    searchText,
+    limit,
   });
 }
 
@@ -253,9 +255,19 @@ function toEntry(
   const { id, occurredAt, flowType, amount, referenceType, referenceNo, remark } = flow;
   const description = [title, referenceNo, remark].filter(Boolean).join(' ');
   return {
-    ...{ id, date: new Date(occurredAt), partnerType, source, flowType, category },
+    id,
+    date: new Date(occurredAt),
+    partnerType,
+    source,
+    flowType,
+    category,
     categoryLabel: WORDS[partnerType].categories[category],
-    ...{ title, description, referenceType, referenceNo, remark, rawAmount: amount },
+    title,
+    description,
+    referenceType,
+    referenceNo,
+    remark,
+    rawAmount: amount,
     ...change,
     searchText: [description, referenceType, flowType].filter(Boolean).join(' ').toLowerCase(),
   };

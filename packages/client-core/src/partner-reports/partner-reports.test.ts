@@ -63,17 +63,29 @@ async function giveBack(billNo: string, amount: number) {
     return_total_amount: amount,
   });
   await storeCurrentRows(room.database, SalesExchangeReturnDetail, {
-    ...{ bill_no: billNo, line_business_id: billNo, product_code: 'B1', quantity: 1 },
-    ...{ product_business_id: bag, sku_business_id: room.skuOf(bag), unit_price: amount, amount },
-    ...{ color_name: '均色', size_name: '均码' },
+    bill_no: billNo,
+    line_business_id: billNo,
+    product_code: 'B1',
+    quantity: 1,
+    product_business_id: bag,
+    sku_business_id: room.skuOf(bag),
+    unit_price: amount,
+    amount,
+    color_name: '均色',
+    size_name: '均码',
   });
 }
 
 describe('the statement of a customer', () => {
   it('follows the account from sale to receipt', async () => {
     await storeCurrentRows(room.database, PartnerArFlow, {
-      ...{ partner_id: CUSTOMER, partner_type: 'customer', flow_type: 'adjust', amount: 3, occurred_at: 5 },
-      ...{ reference_type: 'balance_adjust', reference_no: 'ADJ-1' },
+      partner_id: CUSTOMER,
+      partner_type: 'customer',
+      flow_type: 'adjust',
+      amount: 3,
+      occurred_at: 5,
+      reference_type: 'balance_adjust',
+      reference_no: 'ADJ-1',
     });
     await room.buy([{ productBusinessId: bag, quantity: 9, unitPrice: 10 }]);
     const sale = await room.sell([{ productBusinessId: bag, quantity: 2, unitPrice: 20 }]);
@@ -110,7 +122,10 @@ describe('the statement of a customer', () => {
         room.database,
         PartnerArFlow,
         ...amounts.map((amount) => ({
-          ...{ ...adjustment, amount, reference_no: `ADJ-${amount}`, occurred_at: amount },
+          ...adjustment,
+          amount,
+          reference_no: `ADJ-${amount}`,
+          occurred_at: amount,
         })),
       );
     await adjust(1, 2, 3, 4, 5);
@@ -252,7 +267,10 @@ describe('the trade with a partner', () => {
     await giveBack('EX-1', 20);
     const { partnerReports, customerSalesReports } = room.runtime;
     expect(await partnerReports.getGoodsSummary(customer)).toMatchObject({
-      ...{ primaryQuantity: 3, returnQuantity: 1, netAmount: 40, orderCount: 1 },
+      primaryQuantity: 3,
+      returnQuantity: 1,
+      netAmount: 40,
+      orderCount: 1,
     });
     expect(await partnerReports.getProductRanking(customer)).toMatchObject([
       { productBusinessId: bag, quantity: 2, amount: 40, skuCount: 1, documentCount: 2 },
@@ -263,12 +281,18 @@ describe('the trade with a partner', () => {
     ]);
     // Old lines name their SKU alone, which may be gone.
     await storeCurrentRows(room.database, ProductSku, {
-      ...{ business_id: 'gone', product_business_id: bag, is_deleted: true },
+      business_id: 'gone',
+      product_business_id: bag,
+      is_deleted: true,
     });
     const header = { bill_no: 'old', bill_date: Date.now(), customer_id: CUSTOMER, status: 'confirmed' };
     await storeCurrentRows(room.database, SalesOrder, { ...header, total_amount: 5, final_amount: 5 });
     await storeCurrentRows(room.database, SalesOrderDetail, {
-      ...{ bill_no: 'old', line_business_id: 'old', sku_business_id: 'gone', quantity: 1, amount: 5 },
+      bill_no: 'old',
+      line_business_id: 'old',
+      sku_business_id: 'gone',
+      quantity: 1,
+      amount: 5,
     });
     expect(await partnerReports.getProductRanking(customer)).toMatchObject([
       { productBusinessId: bag },
@@ -291,12 +315,18 @@ describe('the trade with a partner', () => {
     const old = { bill_no: 'old', bill_date: Date.now(), customer_id: CUSTOMER, status: 'confirmed' };
     await storeCurrentRows(room.database, SalesOrder, { ...old, event_type: 'created', final_amount: 5 });
     await storeCurrentRows(room.database, SalesOrderDetail, {
-      ...{ bill_no: 'old', line_business_id: 'old', product_code: 'B1', quantity: 7, amount: 5 },
+      bill_no: 'old',
+      line_business_id: 'old',
+      product_code: 'B1',
+      quantity: 7,
+      amount: 5,
     });
     const { partnerReports } = room.runtime;
     const product = { productBusinessId: bag, productCode: 'B1' };
     const bills = await readRankedProductBills(room.database, MANAGER, partnerReports, {
-      ...{ ...product, partnerType: 'customer', partnerId: CUSTOMER },
+      ...product,
+      partnerType: 'customer',
+      partnerId: CUSTOMER,
     });
     const quantities = bills.map(({ referenceNo, lines = [] }) => [
       referenceNo,

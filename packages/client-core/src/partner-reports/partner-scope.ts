@@ -35,7 +35,10 @@ export function documentScopeOf({
   endDate,
 }: PartnerReportScope): DocumentScope {
   return {
-    ...{ tenantId, shopId, startMs: startDate?.getTime(), endMs: endDate?.getTime() },
+    tenantId,
+    shopId,
+    startMs: startDate?.getTime(),
+    endMs: endDate?.getTime(),
     ...(partnerType === 'customer' ? { customerId: partnerId } : { supplierId: partnerId }),
   };
 }

@@ -37,7 +37,9 @@ export function readStatementSettlements(
   const sourceOf = direction === 'receipt' ? normalizeReceiptSourceBillNo : normalizePaymentSourceBillNo;
   const sources = money.map(({ billNo }) => sourceOf(billNo)).filter((billNo) => !own.has(billNo));
   const linked = queryLinkedOrderBillNosBySources({
-    ...{ database, tenantId, direction },
+    database,
+    tenantId,
+    direction,
     sourceBillNos: [...sources, ...creditBillNos],
   });
   const tables = Object.keys(billNos) as SettlementOrderTable[];

@@ -73,7 +73,9 @@ export function listFinancePartners(
 ): readonly AdminPartnerItem[] {
   if (!mayPickPartners(scope, partnerType)) refuse(partnerType);
   const { request, items } = readPartners(database, scope, partnerType, {
-    ...{ keyword, offset: 0, limit },
+    keyword,
+    offset: 0,
+    limit,
     ...(id && { meant: [id] }),
   });
   if (!includesDeleted) return items;
@@ -96,9 +98,16 @@ function readReopened(
   return readReopenedAccounts(database, { ...scope, partnerType })
     .filter(({ id, name }) => (meant ? meant.includes(id) : isFound(name)))
     .map(({ id, name, balance, storedValue }) => ({
-      ...{ id, partnerType, name, balance, phone: null, address: null, remark: null },
+      id,
+      partnerType,
+      name,
+      balance,
+      phone: null,
+      address: null,
+      remark: null,
       ...(partnerType === 'customer' && { storedValueBalance: storedValue }),
-      ...{ isDefaultWalkIn: false, isDeleted: true },
+      isDefaultWalkIn: false,
+      isDeleted: true,
     }));
 }
 

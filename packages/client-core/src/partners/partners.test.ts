@@ -244,7 +244,9 @@ it.each([
   // The balance in another shop doesn't settle this one.
   const [flow] = flows();
   await storeCurrentRows(catalogue.database, PartnerArFlow, {
-    ...{ partner_type: type, partner_id: id, shop_id: OTHER_SHOP },
+    partner_type: type,
+    partner_id: id,
+    shop_id: OTHER_SHOP,
     amount: -(flow?.amount ?? 0),
   });
   await expect(deletePartnerAdmin(scope, type, id, runtime)).rejects.toThrow('还有未结清的往来');
@@ -318,7 +320,10 @@ it('a partner can not be deleted for what is open in another shop, which is name
 it('a customer with stored value can not be deleted', async () => {
   const { id } = await save('customer', { phone: PHONE });
   await storeCurrentRows(catalogue.database, CustomerAssetFlow, {
-    ...{ customer_id: id, asset_type: 'stored_value', flow_type: 'top_up', delta: 100 },
+    customer_id: id,
+    asset_type: 'stored_value',
+    flow_type: 'top_up',
+    delta: 100,
   });
   await expect(deletePartnerAdmin(scope, 'customer', id, runtime)).rejects.toThrow('¥100.00');
 });

@@ -42,7 +42,9 @@ beforeEach(async () => {
 it('a trade that the server has carried out completes its sale', async () => {
   const [pending] = await listPendingRetailCheckouts(database(), counter.onlineTrade, COUNTER_SCOPE);
   expect(pending).toMatchObject({
-    ...{ table: 'sales_orders', clientRequestId: requestId, confirmed: false },
+    table: 'sales_orders',
+    clientRequestId: requestId,
+    confirmed: false,
     subject: '张三 ¥10.00',
   });
   const { operationId = '' } = pending ?? {};

@@ -68,7 +68,8 @@ export function referenceOf(database: Database, scope: TradeScope, trade: Trade)
   const replacesBillNo = isRecord(input) && readReopenedBillNo(String(input.remark ?? ''));
   const subject = billNo ? '' : describeSubject(database, scope, trade);
   return {
-    ...{ operationId, table },
+    operationId,
+    table,
     ...(billNo && { billNo }),
     ...(clientRequestId && { clientRequestId }),
     ...(subject && { subject }),

@@ -121,7 +121,10 @@ describe('a new product', () => {
     const costOf = () => costs.getCostWithFallback(TENANT, SHOP, sku?.business_id ?? '');
     const move = (type: 'sale' | 'purchase', quantity: number, total_cost: number, occurred_at: number) =>
       storeCurrentRows(database, StockMovement, {
-        ...{ sku_business_id: sku?.business_id, type, quantity, total_cost },
+        sku_business_id: sku?.business_id,
+        type,
+        quantity,
+        total_cost,
         occurred_at: Date.now() + occurred_at,
       });
     expect(rowsOf(StockMovement)).toMatchObject([{ quantity: 40, unit_cost: null, total_cost: null }]);

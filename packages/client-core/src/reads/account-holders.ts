@@ -100,7 +100,9 @@ export function readReopenedAccounts(
     [tenantId, shopId, partnerType, JSON.stringify([...storedValues.keys()])],
   );
   return accounts.map(({ id, name, balance }) => ({
-    ...{ id, balance, name: formatPartnerDisplayName(name, true) },
+    id,
+    balance,
+    name: formatPartnerDisplayName(name, true),
     storedValue: storedValues.get(id) ?? 0,
   }));
 }

@@ -91,7 +91,10 @@ function toListQuery(shape: ListShape, options: DocumentListOptions): DocumentLi
     ...(hideVoided && { excludeVoided: true }),
     ...(text !== '' && {
       keyword: {
-        ...{ text, detailTables, ...search, allowAsciiPinyin },
+        text,
+        detailTables,
+        ...search,
+        allowAsciiPinyin,
         allowPhoneSearch: mayFindByPhone(search, options),
       },
     }),

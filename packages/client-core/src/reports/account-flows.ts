@@ -69,7 +69,11 @@ function readFlows(
 ): AccountFlow[] {
   const { table, dateColumn, describe } = LISTS[kind];
   const { rows } = readDocumentListPage(database, {
-    ...{ table, tenantId, shopId, dateColumn, offset },
+    table,
+    tenantId,
+    shopId,
+    dateColumn,
+    offset,
     latestOnly: false,
     equals: [],
     orEquals: [],

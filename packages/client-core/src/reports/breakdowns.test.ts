@@ -58,15 +58,24 @@ describe('the purchases of a period', () => {
     });
     await storeCurrentRows(database, PurchaseReturnDetail, line('R', 20, 2.5, { pack_unit_name: 'kg' }));
     await storeCurrentRows(database, SettlementAllocation, {
-      ...{ order_table: 'purchase_orders', order_bill_no: '1', source_bill_no: 'P1' },
-      ...{ direction: 'payment', amount: 100, action: 'allocate', _status: 'synced' },
+      order_table: 'purchase_orders',
+      order_bill_no: '1',
+      source_bill_no: 'P1',
+      direction: 'payment',
+      amount: 100,
+      action: 'allocate',
+      _status: 'synced',
     });
     const { suppliers, orders } = await readPurchaseBreakdown(database, OWNER, TODAY);
     expect(suppliers).toEqual([
       { supplierId: 'S1', supplierName: '李厂', purchaseAmount: 550, purchaseQuantity: 6, orderCount: 2 },
       {
-        ...{ supplierId: 'S2', supplierName: '未知供应商', purchaseAmount: -20, purchaseQuantity: -2.5 },
-        ...{ orderCount: 0, weighedQuantityText: '-2.5 kg' },
+        supplierId: 'S2',
+        supplierName: '未知供应商',
+        purchaseAmount: -20,
+        purchaseQuantity: -2.5,
+        orderCount: 0,
+        weighedQuantityText: '-2.5 kg',
       },
     ]);
     expect(orders).toMatchObject([

@@ -19,11 +19,10 @@ it('counts what was sold and exchanged, less what came back', async () => {
   const ofSku = (billNo: string, sku: string, quantity: number) =>
     line(billNo, quantity, quantity, { sku_business_id: sku });
   const { total_cost: _, ...other } = ofSku('1', 'P-2', 1);
-  await storeCurrentRows(
-    database,
-    SalesOrderDetail,
-    ...[ofSku('1', 'P-1', 2.5), ofSku('2', 'P-1', 9), { ...other, product_business_id: 'Q' }],
-  );
+  await storeCurrentRows(database, SalesOrderDetail, ofSku('1', 'P-1', 2.5), ofSku('2', 'P-1', 9), {
+    ...other,
+    product_business_id: 'Q',
+  });
   await storeCurrentRows(database, SalesExchangeOutDetail, ofSku('3', 'P-2', 2));
   await storeCurrentRows(database, SalesExchangeReturnDetail, ofSku('3', 'P-1', 0.5));
   const product = { tenantId: TENANT, shopId: SHOP, productBusinessId: 'P' };

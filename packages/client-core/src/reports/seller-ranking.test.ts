@@ -105,7 +105,9 @@ describe('the top sellers', () => {
         productCode: 'A-new',
         categoryName: '衬衫',
         supplierName: '李厂',
-        ...{ quantity: 5, outQuantity: 5, returnQuantity: 0 },
+        quantity: 5,
+        outQuantity: 5,
+        returnQuantity: 0,
         // 300 less 30, and 160 less 10.
         salesAmount: 420,
         profit: 395,
@@ -116,7 +118,10 @@ describe('the top sellers', () => {
         productCode: 'B',
         categoryName: '未分类',
         supplierName: null,
-        ...{ quantity: 0, outQuantity: 1, returnQuantity: 1, salesAmount: 400 },
+        quantity: 0,
+        outQuantity: 1,
+        returnQuantity: 1,
+        salesAmount: 400,
       }),
     ]);
   });
@@ -148,8 +153,13 @@ describe('the top sellers', () => {
       readProductDocuments(database, scopeOf(permissions), { startDay: DAY, endDay: DAY }, productId);
     expect(list('A')).toEqual([
       {
-        ...{ billNo: '1', documentType: 'sales_order', customerName: '散客', billDate: NOON },
-        ...{ quantity: 3, salesAmount: 270, profit: 255 },
+        billNo: '1',
+        documentType: 'sales_order',
+        customerName: '散客',
+        billDate: NOON,
+        quantity: 3,
+        salesAmount: 270,
+        profit: 255,
       },
       expect.objectContaining({ billNo: 'X', documentType: 'sales_exchange', quantity: 2, salesAmount: 150 }),
     ]);
@@ -236,8 +246,11 @@ describe('the slow sellers', () => {
       readSlowSellerDocuments(database, scopeOf(permissions), { ...filter, productBusinessId: 'edge' });
     expect(list(['*'])).toEqual([
       {
-        ...{ billNo: `edge:${daysAgo(15)}`, documentType: 'sales_order', billDate: daysAgo(15) },
-        ...{ customerName: '散客', quantity: 2 },
+        billNo: `edge:${daysAgo(15)}`,
+        documentType: 'sales_order',
+        billDate: daysAgo(15),
+        customerName: '散客',
+        quantity: 2,
       },
     ]);
     expect(() => list(['reports.product.view', 'sensitive.inventory.view'])).toThrow('无权查看商品单据');

@@ -213,7 +213,9 @@ function readLegacyCosts(
   return rows.map(({ soldQuantity, unitCost, ...goods }) => ({
     ...NOT_TOLD_APART,
     ...goods,
-    ...{ isReturn: family.isReturn, quantity: 0, netAmount: 0 },
+    isReturn: family.isReturn,
+    quantity: 0,
+    netAmount: 0,
     cost: resolveLineTotalCost({ quantity: soldQuantity, unitCost }),
   }));
 }
@@ -241,7 +243,9 @@ function readDiscounts(database: Database, scope: DocumentScope, grouping: Group
     return Array.from(alike.values(), (lines) => ({
       ...NOT_TOLD_APART,
       ...(lines[0] as (typeof lines)[number]).source,
-      ...{ isReturn: FAMILIES[family].isReturn, quantity: 0, cost: 0 },
+      isReturn: FAMILIES[family].isReturn,
+      quantity: 0,
+      cost: 0,
       netAmount: -sumAmounts(lines, ({ discountAmount }) => discountAmount),
     }));
   });

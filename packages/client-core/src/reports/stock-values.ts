@@ -109,7 +109,12 @@ export function describeStock(
   return stock.map(({ skuBusinessId, productBusinessId, productCode, quantity, costPrice, valueCents }) => {
     const { sku = '', colorName = null, sizeName = null } = skus.get(skuBusinessId) ?? {};
     return {
-      ...{ skuBusinessId, productBusinessId, productCode, sku, colorName, sizeName },
+      skuBusinessId,
+      productBusinessId,
+      productCode,
+      sku,
+      colorName,
+      sizeName,
       currentQuantity: quantity,
       costPrice,
       totalValue: centsToUnit(valueCents),

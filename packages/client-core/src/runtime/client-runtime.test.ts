@@ -100,13 +100,14 @@ describe('the client runtime', () => {
         catalogue.write((tx) =>
           tx.add(
             prepareStockMovementOp(database, {
-              ...{
-                tenantId: TENANT,
-                shopId: SHOP,
-                operatedBy: SELLER,
-                skuBusinessId: red?.business_id ?? '',
-              },
-              ...{ sku: 'A1__红__M', type: 'sale_return', quantity: 3, referenceType: 'sales_cancellation' },
+              tenantId: TENANT,
+              shopId: SHOP,
+              operatedBy: SELLER,
+              skuBusinessId: red?.business_id ?? '',
+              sku: 'A1__红__M',
+              type: 'sale_return',
+              quantity: 3,
+              referenceType: 'sales_cancellation',
               referenceNo: 'SO-1',
             }),
           ),

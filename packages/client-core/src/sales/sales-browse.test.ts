@@ -81,8 +81,13 @@ it('closing the day sums up what the cashier has sold and taken, later payments 
   expect(rows).toHaveLength(2);
   const otherMethods = [{ paymentMethod: 'wechat', amount: 10 }];
   expect(summary).toEqual({
-    ...{ count: 2, quantity: 4, amount: 40, unpaid: 20, stock: -4 },
-    ...{ cash: 10, otherMethods },
+    count: 2,
+    quantity: 4,
+    amount: 40,
+    unpaid: 20,
+    stock: -4,
+    cash: 10,
+    otherMethods,
   });
 
   const order = counter.rows(SalesOrder).find((row) => row.bill_no === 'SO-1');

@@ -44,7 +44,9 @@ function connect(options: Partial<SyncHintWsClientOptions> = {}) {
     getAuth: () => auth,
     WebSocketImpl: FakeSocket,
     random: () => 0,
-    ...{ onSyncHint, onReconnected, onAuthError },
+    onSyncHint,
+    onReconnected,
+    onAuthError,
     ...options,
   });
   client.start();

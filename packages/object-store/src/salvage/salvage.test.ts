@@ -39,8 +39,13 @@ beforeAll(() => {
       const remark = index % 80 === 0 ? '长'.repeat(9000) : null;
       source.run('insert into sales values (?, ?, ?, ?, ?, ?, ?, ?)', [
         `sale-${index}`,
-        ...[status, status === 'updated' ? 'amount' : '', `SO-${index}`],
-        ...[index / 4, 1_780_000_000_000 + index, index % 3 === 0, remark],
+        status,
+        status === 'updated' ? 'amount' : '',
+        `SO-${index}`,
+        index / 4,
+        1_780_000_000_000 + index,
+        index % 3 === 0,
+        remark,
       ]);
       source.run(`insert into products values (?, 'synced', '', ?, ?)`, [`p-${index}`, `A${index}`, index]);
     }

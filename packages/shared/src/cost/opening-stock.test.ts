@@ -46,7 +46,11 @@ it.each<[string, readonly Move[], number | null, number | null]>([
 ])('opening stock %s', (_, moves, onFile, expected) => {
   const movements = moves.map(
     ([type, quantity, totalCost], at): CostMovement => ({
-      ...{ shopId: 's', skuBusinessId: 'k', type, quantity, at },
+      shopId: 's',
+      skuBusinessId: 'k',
+      type,
+      quantity,
+      at,
       ...(totalCost !== undefined && { totalCost }),
     }),
   );

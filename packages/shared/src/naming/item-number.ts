@@ -10,9 +10,22 @@ export const ITEM_NO_YEAR_TOKENS: ReadonlySet<string> = new Set(
 
 /** Words that tags and price lists print beside an item number. */
 export const ITEM_NO_EXCLUDED_TOKENS: ReadonlySet<string> = new Set([
-  ...['NEW', 'HOT', 'SALE', 'STYLE', 'COLOR', 'COLOUR'],
-  ...['SIZE', 'FREE', 'FREESIZE', 'FREE-SIZE', 'ONESIZE', 'ONE-SIZE'],
-  ...['PCS', 'SKU', 'RMB', 'CNY'],
+  'NEW',
+  'HOT',
+  'SALE',
+  'STYLE',
+  'COLOR',
+  'COLOUR',
+  'SIZE',
+  'FREE',
+  'FREESIZE',
+  'FREE-SIZE',
+  'ONESIZE',
+  'ONE-SIZE',
+  'PCS',
+  'SKU',
+  'RMB',
+  'CNY',
 ]);
 
 const FRAGMENT = /[A-Z0-9]+(?:-[A-Z0-9]+)*/g;

@@ -48,7 +48,16 @@ const PRICE = '单价';
 
 /** These words count only when no header has a known word for the style or the name. */
 const STYLE_WORDS: Texts = [
-  ...['商品编号', '货品编号', '产品编号', '款式编号', '编号', '型号', 'NO.', 'NO', 'No.', 'No'],
+  '商品编号',
+  '货品编号',
+  '产品编号',
+  '款式编号',
+  '编号',
+  '型号',
+  'NO.',
+  'NO',
+  'No.',
+  'No',
 ];
 const NAME_WORDS: Texts = ['产品名称', '货品名称', '款式名称', '品名规格', '产品', '货品', '款式'];
 /** Words for goods that are missing, but not 欠款 and 差价, which are about money. */

@@ -71,6 +71,13 @@ it('knows the columns that say nothing of goods', () => {
 it('looks for the words of the enabled measures too', () => {
   expect(getPurchaseOcrHeaderKeywords({ enabledDimensions: ['weight', 'area'] })).toEqual([
     ...PURCHASE_OCR_HEADER_KEYWORDS,
-    ...['重量', '净重', '毛重', '斤数', '面积', '平米数', '平方数', '单位'],
+    '重量',
+    '净重',
+    '毛重',
+    '斤数',
+    '面积',
+    '平米数',
+    '平方数',
+    '单位',
   ]);
 });

@@ -6,8 +6,21 @@ import { DEAL_WORDS, joinWords, PACK_COUNT_WORDS, QUANTITY_WORDS } from './quant
 const HEADER_WORDS = {
   款号: ['款号', '货号', '货名', '款号/货号', '货号/品名', '软号'],
   名称: [
-    ...['名称', '商品名称', '商品名', '品名', '古称', '音你', '音称', '会际'],
-    ...['育标', '音标', '名标', '台称', '育称', '名除', '吉称'],
+    '名称',
+    '商品名称',
+    '商品名',
+    '品名',
+    '古称',
+    '音你',
+    '音称',
+    '会际',
+    '育标',
+    '音标',
+    '名标',
+    '台称',
+    '育称',
+    '名除',
+    '吉称',
   ],
   商品: ['商品', '面品', '高品', '局品'],
   数量: ['数量', '敷量', '数', '量', '数重', '数最', '数星', '教量'],
@@ -29,7 +42,11 @@ export const PRICE_WORDS: readonly string[] = [
   ...joinWords(['折后', '折扣', '优惠', '结算', '成交', '实际', '实'], PRICES),
   '单价',
   ...joinWords([...DEAL_WORDS, '供货', '出厂', '批'], PRICES),
-  ...['价格', '价钱', '售价', '价', '单份'],
+  '价格',
+  '价钱',
+  '售价',
+  '价',
+  '单份',
 ];
 
 /** Words of delivery notes alone: on a hang tag, 售价 is what customers pay. */
@@ -40,7 +57,10 @@ const DELIVERY_NOTE_WORDS = {
   数量: [...QUANTITY_WORDS, ...PACK_COUNT_WORDS],
   单价: PRICE_WORDS,
   金额: [
-    ...['总金额', '总价', '总额', '价税合计'],
+    '总金额',
+    '总价',
+    '总额',
+    '价税合计',
     ...joinWords([...DEAL_WORDS, '折后', '优惠后', '含税', '实付', '应付', '实际'], ['金额']),
   ],
   序: ['行号', '项次'],
@@ -70,7 +90,12 @@ export const PURCHASE_OCR_BASE_UNIT_COLUMN_MAPPINGS: HeaderMappings = new Map([
 
 /** Headers about the customer that a delivery note prints beside the goods. */
 export const PURCHASE_OCR_REJECTED_TABLE_HEADER_NAMES: ReadonlySet<string> = new Set([
-  ...['客户名称', '客户电话', '客户地址', '累计欠款', '上次欠款', '本单欠款'],
+  '客户名称',
+  '客户电话',
+  '客户地址',
+  '累计欠款',
+  '上次欠款',
+  '本单欠款',
 ]);
 
 /** Two headers that the recogniser took for one. */
@@ -91,7 +116,17 @@ export const PURCHASE_OCR_SPLIT_PATTERNS: ReadonlyMap<string, readonly [string, 
 ]);
 
 export const PURCHASE_OCR_HEADER_KEYWORDS: readonly string[] = [
-  ...['款号', '货号', '数量', '单价', '金额', '小计', '合计', '颜色', '尺码', '规格', '多规格'],
+  '款号',
+  '货号',
+  '数量',
+  '单价',
+  '金额',
+  '小计',
+  '合计',
+  '颜色',
+  '尺码',
+  '规格',
+  '多规格',
 ];
 
 export const PURCHASE_OCR_COMPACT_VALUE_HEADERS: ReadonlySet<string> = new Set(['款号', '商品']);

@@ -14,8 +14,23 @@ export const PURCHASE_OCR_DISPLAY_CODE_SEPARATOR = '/';
 export const PURCHASE_OCR_SIZE_MATRIX_HEADER_NAMES: ReadonlySet<string> = new Set(OCR_SIZE_TERMS);
 
 export const DEFAULT_PURCHASE_OCR_EXCLUDED_FIELD_NAMES: ReadonlySet<string> = new Set([
-  ...['序号', '序', '描述', '数量', '件数', '单价', '小计', '合计', '金额', '备注', '库位'],
-  ...['颜色', '尺码', '多规格', '品牌', '单位', '单价单位'],
+  '序号',
+  '序',
+  '描述',
+  '数量',
+  '件数',
+  '单价',
+  '小计',
+  '合计',
+  '金额',
+  '备注',
+  '库位',
+  '颜色',
+  '尺码',
+  '多规格',
+  '品牌',
+  '单位',
+  '单价单位',
 ]);
 
 const LETTER_SIZE_PATTERN = /^(?:\d{0,2}X{0,3}[SML]|XXXX[SML]|F)$/;

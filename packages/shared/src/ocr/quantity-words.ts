@@ -9,13 +9,36 @@ export function joinWords(words: readonly string[], endings: readonly string[]):
 export const GARMENT_UNITS: readonly string[] = ['件', '条', '双', '个', '套', '只', '顶'];
 export const PIECE_UNITS: readonly string[] = [
   ...GARMENT_UNITS,
-  ...['支', '把', '对', '副', '张', '块', '根', '本', '床', '份', '瓶', '听', '罐', '棵', '颗', '头'],
-  ...['桶', '台', '盘', '板', '片', '册', '粒', '枚'],
+  '支',
+  '把',
+  '对',
+  '副',
+  '张',
+  '块',
+  '根',
+  '本',
+  '床',
+  '份',
+  '瓶',
+  '听',
+  '罐',
+  '棵',
+  '颗',
+  '头',
+  '桶',
+  '台',
+  '盘',
+  '板',
+  '片',
+  '册',
+  '粒',
+  '枚',
 ];
 /** The packs in which goods come. */
 export const PACK_UNITS: readonly string[] = [
   ...PACK_UNIT_PRESETS.filter((unit) => !PIECE_UNITS.includes(unit)),
-  ...['匹', '筒'],
+  '匹',
+  '筒',
 ];
 /** M is a size. */
 export const MEASURES_ALONE: readonly string[] = ['公斤', '千克', '斤', 'kg', '米'];
@@ -26,17 +49,59 @@ const YARDS: readonly string[] = ['码', 'y', 'yd', 'yds', 'yard', 'yards'];
 
 const THIS_TIME = ['本次', '本单', '本批', '此次', '这次'];
 const RECEIVED = [
-  ...['签收', '验收', '点收', '收货', '到货', '入库', '入仓', '复核', '核对', '清点', '点货', '实点'],
+  '签收',
+  '验收',
+  '点收',
+  '收货',
+  '到货',
+  '入库',
+  '入仓',
+  '复核',
+  '核对',
+  '清点',
+  '点货',
+  '实点',
 ];
 const SENT = [
-  ...['发货', '发出', '送货', '出货', '出库', '出仓', '配货', '交货', '交付', '提货', '配送', '配发', '装车'],
+  '发货',
+  '发出',
+  '送货',
+  '出货',
+  '出库',
+  '出仓',
+  '配货',
+  '交货',
+  '交付',
+  '提货',
+  '配送',
+  '配发',
+  '装车',
 ];
 const MOVED = ['收', '到', '来', '发', '送', '出', '交', '配', '提'];
 const ACTUAL = joinWords(['实', '现', '已'], [...MOVED, ...SENT]);
 const TRADED = ['销售', '进货', '批发', '拿货'];
 const ORDERED = [
-  ...['订货', '订单', '订购', '定货', '采购', '下单', '要货', '报货', '需货', '预订', '订', '定'],
-  ...['需求', '计划', '通知', '申请', '合同', '应发', '应收', '应到', '应交'],
+  '订货',
+  '订单',
+  '订购',
+  '定货',
+  '采购',
+  '下单',
+  '要货',
+  '报货',
+  '需货',
+  '预订',
+  '订',
+  '定',
+  '需求',
+  '计划',
+  '通知',
+  '申请',
+  '合同',
+  '应发',
+  '应收',
+  '应到',
+  '应交',
 ];
 /** Words that can stand before a quantity, a price or an amount. */
 export const DEAL_WORDS: readonly string[] = [...[THIS_TIME, RECEIVED, SENT, ACTUAL, TRADED, ORDERED].flat()];
@@ -58,8 +123,16 @@ export const ARRIVED_WORDS: readonly string[] = [
 const LENGTHS = ['米数', '总米数'];
 /** Headers of the quantity on delivery notes, the surest first: delivered goods come before ordered ones. */
 export const QUANTITY_WORDS: readonly string[] = [
-  ...[...ARRIVED_WORDS, ...LENGTHS],
-  ...['数量', '数目', '敝量', '总件数', '总数量', '总双数', '总条数', '总数'],
+  ...ARRIVED_WORDS,
+  ...LENGTHS,
+  '数量',
+  '数目',
+  '敝量',
+  '总件数',
+  '总数量',
+  '总双数',
+  '总条数',
+  '总数',
   ...joinWords(PIECE_UNITS, ['数']).filter((word) => word !== '件数'),
   ...joinWords([...TRADED, ...ORDERED], COUNTS),
   '拿货',

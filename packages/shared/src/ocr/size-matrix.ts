@@ -54,7 +54,10 @@ const OWN_HEADERS: ReadonlySet<string> = new Set([
   ...STYLE_HEADER_NAMES,
   ...QTY_HEADER_NAMES,
   ...PURCHASE_OCR_AMOUNT_HEADERS,
-  ...['单价', '颜色', '名称', '尺码'],
+  '单价',
+  '颜色',
+  '名称',
+  '尺码',
 ]);
 const OUTPUT_HEADERS = ['款号', '名称', '颜色', '尺码', '数量', '单价', '小计', '金额'];
 /** The rules for returns read the remark, so it stays with every size. */

@@ -67,8 +67,14 @@ export type ContinuousPriceConversion =
 /** Names of a single piece, which all mean the same for goods that are counted in 件. */
 const PIECE_UNIT_ALIASES: ReadonlySet<string> = new Set([
   ...PIECE_UNITS,
-  ...['盒', '袋', '包', '卷', '捆', '扎'],
-  ...['pcs', 'pc'],
+  '盒',
+  '袋',
+  '包',
+  '卷',
+  '捆',
+  '扎',
+  'pcs',
+  'pc',
 ]);
 /** In "2箱，5元/瓶" the bottle is no word for the piece: it may be a part of one. */
 const PIECE_UNITS_BESIDE_ANOTHER: ReadonlySet<string> = new Set(['个', 'pc', 'pcs']);

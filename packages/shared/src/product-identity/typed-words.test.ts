@@ -4,19 +4,17 @@ import { hasTypedWords } from './typed-words.ts';
 const CARDIGAN = { code: 'K701 羊绒开衫', barcode: '6901234567892' };
 
 it.each([
-  ...[
-    'K701',
-    'k70',
-    '羊绒',
-    'K701羊绒',
-    '开衫 k701',
-    '洋绒',
-    'yangrong',
-    'yrks',
-    'k701yr',
-    '567892',
-    'Ｋ七零一',
-  ],
+  'K701',
+  'k70',
+  '羊绒',
+  'K701羊绒',
+  '开衫 k701',
+  '洋绒',
+  'yangrong',
+  'yrks',
+  'k701yr',
+  '567892',
+  'Ｋ七零一',
   '帮我查一下羊绒开衫',
 ])('%s is in the name', (typed) => {
   expect(hasTypedWords(CARDIGAN, typed)).toBe(true);

@@ -185,8 +185,15 @@ describe('contracts refuse before sending, or an answer that breaks them', () =>
 
   it('takes the sale of a preorder without what the client knows itself', () => {
     const sale = {
-      ...{ requestId: ID, saleId: 's1', billNo: 'SO-1', totalAmount: 9, discount: 0, finalAmount: 9 },
-      ...{ pointsRedeemed: 0, pointsEarned: 0, paidAmount: 9 },
+      requestId: ID,
+      saleId: 's1',
+      billNo: 'SO-1',
+      totalAmount: 9,
+      discount: 0,
+      finalAmount: 9,
+      pointsRedeemed: 0,
+      pointsEarned: 0,
+      paidAmount: 9,
       printSnapshot: { billDate: '2026-01-01T00:00:00Z', customerName: '王姐' },
     };
     expect(getV2EndpointContract('preorder.checkout').output.parse(sale)).toEqual(sale);

@@ -61,7 +61,8 @@ const settledBy = (...links: readonly (readonly [source: string, billNo: string,
       Map.groupBy(links, ([, billNo]) => billNo),
       ([billNo, ofBill]) => {
         const linkedAllocations = ofBill.map(([sourceBillNo, , amount]) => ({
-          ...{ sourceBillNo, amount },
+          sourceBillNo,
+          amount,
           kind: 'receipt' as const,
         }));
         return [billNo, { linkedAllocations, linkedTotal: 0 }] as const;
@@ -77,7 +78,11 @@ const settledBy = (...links: readonly (readonly [source: string, billNo: string,
 const customerItems = (input: Partial<CustomerStatementInput>) =>
   buildPartnerStatementItems({
     partnerType: 'customer',
-    ...{ salesOrders: [], salesExchanges: [], receipts: [], walletFlows: [], arFlows: [] },
+    salesOrders: [],
+    salesExchanges: [],
+    receipts: [],
+    walletFlows: [],
+    arFlows: [],
     headerBakedLinkedByBillNo: new Map(),
     ...input,
   });
@@ -85,7 +90,11 @@ const customerItems = (input: Partial<CustomerStatementInput>) =>
 const supplierItems = (input: Partial<SupplierStatementInput>) =>
   buildPartnerStatementItems({
     partnerType: 'supplier',
-    ...{ purchaseOrders: [], purchaseReturns: [], payments: [], walletFlows: [], arFlows: [] },
+    purchaseOrders: [],
+    purchaseReturns: [],
+    payments: [],
+    walletFlows: [],
+    arFlows: [],
     headerBakedLinkedByBillNo: new Map(),
     ...input,
   });
@@ -243,7 +252,10 @@ describe('the statement of a supplier', () => {
     ...change,
   });
   const payment = (billNo: string, amount: number, referenceNo?: string) => ({
-    ...{ id: billNo, billNo, amount, referenceNo },
+    id: billNo,
+    billNo,
+    amount,
+    referenceNo,
     paymentDate: at(10),
   });
 
@@ -268,8 +280,11 @@ describe('the statement of a supplier', () => {
       eventTypeBreakdown: [
         {
           ...nothing,
-          ...{ eventType: 'purchase_order', label: '进货' },
-          ...{ accountIncrease: 1000, accountDecrease: 300, moneyOut: 300 },
+          eventType: 'purchase_order',
+          label: '进货',
+          accountIncrease: 1000,
+          accountDecrease: 300,
+          moneyOut: 300,
         },
         { ...nothing, eventType: 'payment', label: '付款', accountDecrease: 500, moneyOut: 500 },
         { ...nothing, eventType: 'purchase_return', label: '采购退货', accountDecrease: 120 },

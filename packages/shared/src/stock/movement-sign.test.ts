@@ -138,15 +138,25 @@ describe('stock in and out', () => {
 
   it('are the same in the database', async () => {
     const referenceTypes = [
-      ...['sale', 'sales_cancellation', 'sales_return', 'purchase', 'purchase_cancellation'],
-      ...['purchase_return', 'purchase_return_cancellation', 'sales_exchange_in', 'sales_exchange_in_cancel'],
-      ...[
-        'sales_exchange_out',
-        'sales_exchange_out_cancel',
-        'inventory_check',
-        'inventory_check_cancellation',
-      ],
-      ...['x_cancel', '_cancel_x', 'Cancellation', 'cancel', '', null],
+      'sale',
+      'sales_cancellation',
+      'sales_return',
+      'purchase',
+      'purchase_cancellation',
+      'purchase_return',
+      'purchase_return_cancellation',
+      'sales_exchange_in',
+      'sales_exchange_in_cancel',
+      'sales_exchange_out',
+      'sales_exchange_out_cancel',
+      'inventory_check',
+      'inventory_check_cancellation',
+      'x_cancel',
+      '_cancel_x',
+      'Cancellation',
+      'cancel',
+      '',
+      null,
     ];
     const movement = fc.record({
       skuBusinessId: fc.constantFrom('a', 'b', 'c'),

@@ -6,7 +6,10 @@ import {
 } from './opening-balance-changes.ts';
 
 const snapshot = (openingBalance: number, flowIds: readonly string[]) => ({
-  ...{ tenantId: 't', shopId: 's', partnerType: 'customer' as const, partnerId: 'p' },
+  tenantId: 't',
+  shopId: 's',
+  partnerType: 'customer' as const,
+  partnerId: 'p',
   openingBalance,
   flowIds,
 });

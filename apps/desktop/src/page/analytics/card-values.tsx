@@ -7,9 +7,22 @@ type Fields = Readonly<Record<string, unknown>>;
 
 /** Parts of the cards that need no label, because their values speak for themselves. */
 const UNNAMED = new Set([
-  ...['summary', 'footnote', 'metrics', 'groups', 'series', 'items', 'details'],
-  ...['label', 'value', 'title', 'subtitle', 'metric', 'trailing'],
-  ...['billNo', 'billDate', 'partnerName'],
+  'summary',
+  'footnote',
+  'metrics',
+  'groups',
+  'series',
+  'items',
+  'details',
+  'label',
+  'value',
+  'title',
+  'subtitle',
+  'metric',
+  'trailing',
+  'billNo',
+  'billDate',
+  'partnerName',
 ]);
 const NAMES = new Map([
   ['recommendations', '建议'],
@@ -17,8 +30,17 @@ const NAMES = new Map([
 ]);
 /** Fields that tell only a program something. */
 const HIDDEN = new Set([
-  ...['id', 'kind', 'mode', 'variant', 'tone', 'color', 'severity', 'evidenceArtifactIds'],
-  ...['itemId', 'status', 'amountLabel'],
+  'id',
+  'kind',
+  'mode',
+  'variant',
+  'tone',
+  'color',
+  'severity',
+  'evidenceArtifactIds',
+  'itemId',
+  'status',
+  'amountLabel',
 ]);
 
 /** Longer values are words, which take several lines. */

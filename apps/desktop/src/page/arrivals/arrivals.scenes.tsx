@@ -20,13 +20,22 @@ function postOf(id: string): ArrivalPost {
   const index = ITEMS.findIndex((item) => item.id === id);
   const item = ITEMS[index] ?? ITEMS[0];
   return {
-    ...{ id, tenantId: 't1', shopId: 's1', createdBy: 'u1', status: 'published' },
+    id,
+    tenantId: 't1',
+    shopId: 's1',
+    createdBy: 'u1',
+    status: 'published',
     title: item?.title ?? '',
     description: '羊毛含量 80%，六色现货，次日发。',
     mediaAssets: [PICTURES[index], PICTURES[index + 1]].filter((asset) => asset !== undefined),
-    ...{ marketplace: '杭州四季青', category: '上衣', shopAddress: '3 楼 218', viewCount: 36 },
-    ...{ shopName: item?.shopName ?? '', contact: { mobile: '13857120468' } },
-    ...{ publishedAt: '2026-12-22T04:00:00.000Z', createdAt: '2026-12-22T04:00:00.000Z' },
+    marketplace: '杭州四季青',
+    category: '上衣',
+    shopAddress: '3 楼 218',
+    viewCount: 36,
+    shopName: item?.shopName ?? '',
+    contact: { mobile: '13857120468' },
+    publishedAt: '2026-12-22T04:00:00.000Z',
+    createdAt: '2026-12-22T04:00:00.000Z',
   };
 }
 

@@ -201,7 +201,11 @@ function draftOf(post: ArrivalPost | undefined): ArrivalDraft {
   return {
     ...(post && { id: post.id }),
     clientRequestId: createRequestId(),
-    ...{ title, description, marketplace, category, shopAddress },
+    title,
+    description,
+    marketplace,
+    category,
+    shopAddress,
     images: post?.mediaAssets.map(referenceOf) ?? [],
   };
 }

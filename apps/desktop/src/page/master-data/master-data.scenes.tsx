@@ -7,7 +7,10 @@ const COLOURS = '不分色 均色 军绿 卡其 咖色 墨绿 天蓝 奔驰灰 �
 
 const entriesOf = (type: MasterDataEntry['type'], names: string): readonly MasterDataEntry[] =>
   names.split(' ').map((name, sortOrder) => ({
-    ...{ id: name, type, name, sortOrder },
+    id: name,
+    type,
+    name,
+    sortOrder,
     isSystemSeed: name === '不分色' || name === '均色',
   }));
 

@@ -28,7 +28,9 @@ const partners = (props: Partial<PartnerAdminProps> = {}, answers: Answers = {})
 
 const RETAIL = CUSTOMERS.map(
   (customer, index): AdminPartnerItem => ({
-    ...{ ...customer, balance: index === 4 ? -560 : 0, storedValueBalance: index % 6 === 0 ? 3000 : 0 },
+    ...customer,
+    balance: index === 4 ? -560 : 0,
+    storedValueBalance: index % 6 === 0 ? 3000 : 0,
   }),
 );
 

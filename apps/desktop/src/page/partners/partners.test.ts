@@ -104,9 +104,15 @@ it('opens a balance and a ranked product down to their bills', async () => {
 
 it('takes goods off that came back into stored value', async () => {
   const flows = [-88, 50].map((storedValueDelta) => ({
-    ...{ id: `EX-${storedValueDelta}`, flowType: '销售退换货', referenceType: 'sales_exchange' },
-    ...{ referenceNo: '', remark: null, occurredAt: 0, amount: Math.abs(storedValueDelta) },
-    ...{ arDelta: 0, storedValueDelta },
+    id: `EX-${storedValueDelta}`,
+    flowType: '销售退换货',
+    referenceType: 'sales_exchange',
+    referenceNo: '',
+    remark: null,
+    occurredAt: 0,
+    amount: Math.abs(storedValueDelta),
+    arDelta: 0,
+    storedValueDelta,
   }));
   const page = await screens.show('客户', { readPartnerStatement: async () => ({ ...STATEMENT, flows }) });
   await choose(page, CHEN.name);
@@ -117,8 +123,13 @@ it('takes goods off that came back into stored value', async () => {
 
 it('leads down a statement of years to its first event, also after a failure', async () => {
   const flows = Array.from({ length: 450 }, (_, index) => ({
-    ...{ id: `${index}`, flowType: `第${index + 1}笔`, referenceType: 'receipt', referenceNo: '' },
-    ...{ remark: null, occurredAt: 0, amount: 1 },
+    id: `${index}`,
+    flowType: `第${index + 1}笔`,
+    referenceType: 'receipt',
+    referenceNo: '',
+    remark: null,
+    occurredAt: 0,
+    amount: 1,
   }));
   let isDown = true;
   const page = await screens.show('客户', {

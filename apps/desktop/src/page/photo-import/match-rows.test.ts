@@ -9,7 +9,14 @@ import * as rules from './matching.ts';
 const product = (id: string) =>
   fromAdminProduct(GOODS.find(({ businessId }) => businessId === id) as (typeof GOODS)[0], 'cost');
 const source = (label: string, color: string, quantity: number | null, unit?: string) => ({
-  ...{ label, code: label, productId: null, candidateIds: [], color, size: 'M', quantity, price: 50 },
+  label,
+  code: label,
+  productId: null,
+  candidateIds: [],
+  color,
+  size: 'M',
+  quantity,
+  price: 50,
   unit: unit ?? null,
 });
 
@@ -30,7 +37,10 @@ it('one search matches all colours of a new style, and no other goods', () => {
     ['', null, null],
   ]);
   expect(matched.map((row) => doubtOf(row, 'purchase'))).toEqual([
-    ...['', '数量看不清', '颜色尺码对不上', '没有匹配的商品'],
+    '',
+    '数量看不清',
+    '颜色尺码对不上',
+    '没有匹配的商品',
   ]);
   const chosen = matchRows(rules, matched, 3, product('M307'), 'purchase', 'M307-黑色M');
   expect(chosen.map(({ sku }) => sku)).toEqual(['M307-藏青M', 'M307-酒红M', 'M307-黑色M', '']);

@@ -15,7 +15,9 @@ function useProductScreen(id: 'products' | 'product-create', { session, settings
   const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, { form: id });
   return {
-    ...{ permissions, scanner, kept: kept?.form },
+    permissions,
+    scanner,
+    kept: kept?.form,
     specAxisLabels: settings?.specAxisLabels,
     enabledMeasureDimensions: settings?.measureDimensions,
     // Offline the settings don't say it.

@@ -443,7 +443,10 @@ it.each(['商品', '选择商品'])(
   'draws those in sight of thousands, and the one with the keys: %s',
   async (name) => {
     const goods = Array.from({ length: 3000 }, (_, index) => ({
-      ...{ ...M307, id: `id${index}`, businessId: `id${index}`, code: `第${index}款` },
+      ...M307,
+      id: `id${index}`,
+      businessId: `id${index}`,
+      code: `第${index}款`,
     }));
     const page = await screens.show('商品管理', {
       archiveProductPage: async () => ({ items: goods }),

@@ -289,11 +289,9 @@ it('names what stored value pays as such: no money comes in for it', async () =>
 it('a preorder tells the colours of its goods apart, however long their names are', async () => {
   const items = ['墨绿 M', '焦糖 M'].map((specLabel) => ({
     ...(PREORDER.detail.items[0] as (typeof PREORDER.detail.items)[number]),
-    ...{
-      specLabel,
-      skuBusinessId: specLabel,
-      productCode: '2026秋冬新款加厚羊毛呢子大衣女中长款双面手工缝制',
-    },
+    specLabel,
+    skuBusinessId: specLabel,
+    productCode: '2026秋冬新款加厚羊毛呢子大衣女中长款双面手工缝制',
   }));
   const getPreorderDetail = async () => ({ ...PREORDER, detail: { ...PREORDER.detail, items } });
   const page = await openCounter('新的一单', { getPreorderDetail });

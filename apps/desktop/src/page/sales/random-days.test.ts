@@ -12,8 +12,18 @@ const PAUSES = [0, 600, 8000, 86_400_000];
 const DAYS = Number(process.env.LIVES ?? 100);
 
 const STEPS = [
-  ...['take', 'take', 'sell', 'put aside', 'pick up', 'reopen', 'reopen', 'return'],
-  ...['cancel here', 'cancel elsewhere', 'restart', 'next'],
+  'take',
+  'take',
+  'sell',
+  'put aside',
+  'pick up',
+  'reopen',
+  'reopen',
+  'return',
+  'cancel here',
+  'cancel elsewhere',
+  'restart',
+  'next',
 ] as const;
 
 interface Step {

@@ -287,7 +287,10 @@ it('offers the points that another till has left to the customer of the bill', a
     ...SALES_TILL,
     readTill: async () => ({ ...TILL_STATE, confirmedRetailMode: true, confirmedPointsVisible: true }),
     customerPoints: async () => ({
-      ...{ balance, flows: [], retailEnabled: true, effectiveEnabled: true },
+      balance,
+      flows: [],
+      retailEnabled: true,
+      effectiveEnabled: true,
       pointsSettings: { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true },
     }),
   });

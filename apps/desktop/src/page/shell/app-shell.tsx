@@ -94,7 +94,9 @@ function AppShellSession({
     [takeSettings, readTill],
   );
   const { current, workspaces, visited, closed, forgetClosed, hasDrafts, navigation } = useWorkspaces({
-    ...{ session, refresh, settingsLoaded },
+    session,
+    refresh,
+    settingsLoaded,
     updateSession: onSessionUpdated,
   });
   const [isHelpOpen, setIsHelpOpen] = useShortcuts(navigation, isBusy);

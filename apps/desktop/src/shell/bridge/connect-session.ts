@@ -60,7 +60,11 @@ async function openAccount(
   const tell: Tell = (event, payload) => window.send(event, payload);
 
   const { session, getReachable } = createSession({
-    ...{ serverAddress, appVersion, deviceId, secrets, tell },
+    serverAddress,
+    appVersion,
+    deviceId,
+    secrets,
+    tell,
     onReturn: () => schedule.scheduleRemoteSync(),
     onRevoked: (ended) => {
       news.announce();

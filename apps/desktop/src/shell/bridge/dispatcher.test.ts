@@ -38,7 +38,9 @@ function openBridge(answer: (action: CatalogAction) => unknown = () => undefined
   const scheduleSync = vi.fn();
   const onTill = vi.fn();
   const catalog = new CatalogClient({
-    ...{ session, runs, readCatalog },
+    session,
+    runs,
+    readCatalog,
     directory: '/nowhere',
     onWritten: scheduleSync,
     onTill,
@@ -139,10 +141,17 @@ describe('a request of the page', () => {
   const id = 'a0000000-0000-4000-8000-000000000001';
   const preorder = (count: number, remark = '') => ({
     body: {
-      ...{ requestId: id, customerId: id, remark },
+      requestId: id,
+      customerId: id,
+      remark,
       items: Array.from({ length: count }, (_, index) => ({
-        ...{ productBusinessId: 'p', skuBusinessId: `${index}`, productCode: 'A100', quantity: 1 },
-        ...{ specMode: 'multi', colorName: '红', sizeName: `${index}` },
+        productBusinessId: 'p',
+        skuBusinessId: `${index}`,
+        productCode: 'A100',
+        quantity: 1,
+        specMode: 'multi',
+        colorName: '红',
+        sizeName: `${index}`,
       })),
     },
   });

@@ -118,7 +118,10 @@ describe('what is shared', () => {
 
 it('shows the figures of the day', async () => {
   expect(await handlers.readTodayDashboard(MANAGER, '2026-03-10')).toMatchObject({
-    ...{ todaySalesAmount: 40, todayGrossProfit: 20, currentTotalStock: 1, todayIncome: 0 },
+    todaySalesAmount: 40,
+    todayGrossProfit: 20,
+    currentTotalStock: 1,
+    todayIncome: 0,
   });
 });
 

@@ -50,7 +50,8 @@ describe('the lists of money', () => {
     expect(await list()).toMatchObject({
       receipts: {
         items: [{ ...open, amount: 30, allocations: [{ orderBillNo: sale, amount: 30 }] }],
-        ...{ hasMore: false, nextOffset: 1 },
+        hasMore: false,
+        nextOffset: 1,
       },
       payments: { items: [{ ...open, amount: 12.5, allocations: [{ amount: 12.5 }] }] },
       expenses: { items: [{ ...open, amount: 5, payee: '物业', description: null }] },
@@ -80,7 +81,9 @@ describe('the lists of money', () => {
     const badDay = { startDay: '2026-02-30', offset: 4 };
     const nothing = { items: [], hasMore: false, nextOffset: 4 };
     expect(await list(as('goods.product.view'), badDay)).toEqual({
-      ...{ receipts: nothing, payments: nothing, expenses: nothing },
+      receipts: nothing,
+      payments: nothing,
+      expenses: nothing,
     });
     await expect(list(MANAGER, badDay)).rejects.toThrow('日期无效');
     room.synchronise();
@@ -105,7 +108,8 @@ it('opens the document behind a flow of a report, in other shops only for the ow
     handlers.flowDocument(
       { ...scope, shopId: OTHER_MANAGER.shopId },
       {
-        ...{ documentKind: 'expense', id },
+        documentKind: 'expense',
+        id,
         allShops: true,
       },
     );

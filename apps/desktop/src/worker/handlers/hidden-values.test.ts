@@ -56,7 +56,10 @@ it('keeps the stock in the books from whoever counts without knowing it', async 
   const read = async (scope: CatalogScope) => {
     const { items } = await handlers.listInventoryChecks(scope, '', {});
     const timeline = await handlers.listDocumentTimeline(scope, {
-      ...{ documentType: 'inventoryCheck', keyword: '', hideVoided: false, offset: 0 },
+      documentType: 'inventoryCheck',
+      keyword: '',
+      hideVoided: false,
+      offset: 0,
     });
     const { ticket } = await handlers.renderDocumentTicket(scope, 'inventoryCheck', billNo, {});
     return { items, summary: timeline.rows[1], figures: /B1 +(\S+) +(\S+) +(\S+)/.exec(ticket)?.slice(1) };

@@ -83,7 +83,8 @@ it('tells who has bought, sold and traded what', async () => {
   const state = (scope: CatalogScope, days = {}) =>
     reads.readPartnerStatement(scope, 'customer', customerId, days);
   expect(await state(MANAGER)).toMatchObject({
-    ...{ openingBalance: 0, balance: 40 },
+    openingBalance: 0,
+    balance: 40,
     flows: [{ referenceNo: sale, lines: [{ productCode: 'B1', quantity: 2 }] }],
   });
   const lastYear = { startDay: '2001-01-01', endDay: '2001-12-31' };

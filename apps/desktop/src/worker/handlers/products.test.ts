@@ -149,7 +149,8 @@ it('keeps partners and dictionaries', async () => {
   expect(await handlers.listPartners(MANAGER, ...search)).toMatchObject({ items: [] });
   expect(await handlers.listPartners(MANAGER, 'supplier', '')).toMatchObject({
     items: [{ id: SUPPLIER }],
-    ...{ hasMore: false, kpi: { totalCount: 1 } },
+    hasMore: false,
+    kpi: { totalCount: 1 },
   });
 
   const entry = await handlers.createMasterData(MANAGER, { type: 'size', name: 'XL' });

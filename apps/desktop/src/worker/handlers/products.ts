@@ -56,7 +56,11 @@ export function createProductHandlers(deps: HandlerDeps) {
       const { items, ...page } = await readArchive(scope, filter);
       return {
         items: items.map(({ businessId: id, code, specMode, retailPrice, totalStock }) => ({
-          ...{ id, code, specMode, retailPrice, totalStock },
+          id,
+          code,
+          specMode,
+          retailPrice,
+          totalStock,
         })),
         ...page,
       };

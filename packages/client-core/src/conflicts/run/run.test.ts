@@ -90,8 +90,11 @@ describe('a refused row', () => {
         customers: [{ id: 'c', name: '王芳', _status: 'synced' }],
         partner_ar_flows: [
           {
-            ...{ id: 'f', reference_no: 'OPEN', reference_type: 'adjustment' },
-            ...{ partner_type: 'customer', partner_id: 'c' },
+            id: 'f',
+            reference_no: 'OPEN',
+            reference_type: 'adjustment',
+            partner_type: 'customer',
+            partner_id: 'c',
           },
         ],
       },

@@ -143,7 +143,10 @@ function readUnpaid(
   headers: Parameters<typeof loadDocumentSettlementFactsBatch>[0]['headers'],
 ): (billNo: string) => number {
   const facts = loadDocumentSettlementFactsBatch({
-    ...{ database, tenantId, table, headers },
+    database,
+    tenantId,
+    table,
+    headers,
     includeEmbeddedCash: false,
   });
   return (billNo) => facts.get(billNo)?.unpaid ?? 0;

@@ -31,8 +31,13 @@ export function encodeBarcode(data: string, type = 'code128'): number[] {
     throw new Error(`A barcode ${type} can not hold this text`);
   }
   return [
-    ...[0x1d, 0x68, HEIGHT_DOTS],
-    ...[0x1d, 0x6b, symbology.code, text.length],
+    0x1d,
+    0x68,
+    HEIGHT_DOTS,
+    0x1d,
+    0x6b,
+    symbology.code,
+    text.length,
     ...Array.from(text, (char) => char.charCodeAt(0)),
   ];
 }

@@ -219,7 +219,10 @@ describe('an edit', () => {
       await save({ businessId: id, code: undefined, barcode: '6900000000017', skus, suppliers });
     }
     expect(record(id)).toMatchObject({
-      ...{ code: 'A1', barcode: '6900000000017', isPackPrice: true, packRatio: 12 },
+      code: 'A1',
+      barcode: '6900000000017',
+      isPackPrice: true,
+      packRatio: 12,
       skus: [{ retailPrice: 50 }, { retailPrice: 50 }],
       suppliers: [
         { supplierId: BING, supplierPrice: 240 },

@@ -138,7 +138,9 @@ function toSkuChanges(
     // A row for a new colour may find one that a colleague has just added: without a price it leaves the colleague's.
     const given = (price: MaybePrice): MaybePrice => (businessId ? price : (price ?? undefined));
     return {
-      ...{ skuBusinessId, colorName, sizeName },
+      skuBusinessId,
+      colorName,
+      sizeName,
       retailPrice: given(retailPrice),
       costPrice: seesCosts ? given(costPrice) : undefined,
     };

@@ -54,7 +54,12 @@ describe('a sale is copied', () => {
     const multi = { specMode: 'multi', skus: ['红/M', '红/L'] } as const;
     const coat = await catalogue.addProduct('C1', multi);
     const sizes = ['M', 'L'].map((sizeName) => ({
-      ...{ productBusinessId: coat, productCode: 'C1', quantity: 1, unitPrice: 1, colorName: '红', sizeName },
+      productBusinessId: coat,
+      productCode: 'C1',
+      quantity: 1,
+      unitPrice: 1,
+      colorName: '红',
+      sizeName,
       skuBusinessId: catalogue.skus(coat)[`红/${sizeName}`]?.business_id,
     }));
     await counter.sell([shirt, ...sizes], { billNo: 'SO-1', customerName: '张三' });

@@ -68,7 +68,11 @@ describe('sales', () => {
     );
     await storeCurrentRows(database, SalesOrderDetail, line('1', 200, 20, red));
     await storeCurrentRows(database, SalesExchange, {
-      ...{ bill_no: 'X', bill_date: NOON, out_total_amount: 40, return_total_amount: 30, net_amount: 10 },
+      bill_no: 'X',
+      bill_date: NOON,
+      out_total_amount: 40,
+      return_total_amount: 30,
+      net_amount: 10,
     });
     await storeCurrentRows(database, SalesExchangeOutDetail, line('X', 40, 4, blue));
     await storeCurrentRows(database, SalesExchangeReturnDetail, line('X', 30, 3, red));
@@ -92,8 +96,15 @@ describe('sales', () => {
   it('are ranked by colour and size', () => {
     const [first, second] = getSkuSalesDetails(database, 'P', scope);
     expect(first).toMatchObject({
-      ...{ sku: 'A1__', colorName: '红', sizeName: 'M', quantity: 17, outQuantity: 20, returnQuantity: 3 },
-      ...{ salesAmount: 150, costAmount: 85, profit: 65 },
+      sku: 'A1__',
+      colorName: '红',
+      sizeName: 'M',
+      quantity: 17,
+      outQuantity: 20,
+      returnQuantity: 3,
+      salesAmount: 150,
+      costAmount: 85,
+      profit: 65,
     });
     expect(second).toMatchObject({
       colorName: '蓝',
@@ -201,7 +212,10 @@ it('counts tell what was missing and what was found', async () => {
 
 it('transfers tell what a shop has sent and received', async () => {
   await storeCurrentRows(database, InventoryTransfer, {
-    ...{ bill_no: 'T', bill_date: NOON, source_shop_id: SHOP, target_shop_id: OTHER_SHOP },
+    bill_no: 'T',
+    bill_date: NOON,
+    source_shop_id: SHOP,
+    target_shop_id: OTHER_SHOP,
   });
   const moved = { bill_no: 'T', sku_business_id: 'P-1', product_code: 'A1' };
   await storeCurrentRows(

@@ -96,7 +96,12 @@ export function toSkuSalesDetail(aggregate: SalesSkuAggregate): SkuSalesDetailIt
 function toSkuSales(aggregate: Omit<SalesSkuAggregate, 'productBusinessId'>): SkuSales {
   const { skuBusinessId, sku, quantity, outQuantity, returnQuantity, salesAmount, measureUnit } = aggregate;
   return {
-    ...{ skuBusinessId, sku, quantity, outQuantity, returnQuantity, salesAmount },
+    skuBusinessId,
+    sku,
+    quantity,
+    outQuantity,
+    returnQuantity,
+    salesAmount,
     profit: safeSubtract(salesAmount, aggregate.costAmount),
     ...(measureUnit && { measureUnit }),
   };

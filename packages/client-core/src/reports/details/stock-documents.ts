@@ -36,7 +36,9 @@ interface MovedLine extends GoodsOfLine {
 /** The differences of confirmed counts, the largest first. Other counts have not changed the stock. */
 export function getCheckSkuDifferences(database: Database, period: Period): CheckSkuDifferenceItem[] {
   const counted = readLines<CountedLine>(database, period, {
-    ...{ headers: 'inventory_checks', details: 'inventory_check_details', date: 'check_date' },
+    headers: 'inventory_checks',
+    details: 'inventory_check_details',
+    date: 'check_date',
     columns:
       'd.book_quantity as bookQuantity, d.actual_quantity as actualQuantity, d.cost_price as costPrice',
     shop: 'shop_id',
@@ -61,7 +63,9 @@ export function getTransferSkuDetails(
   { direction = 'out', ...period }: Period & { readonly direction?: 'out' | 'in' },
 ): TransferSkuDetailItem[] {
   const moved = readLines<MovedLine>(database, period, {
-    ...{ headers: 'inventory_transfers', details: 'inventory_transfer_details', date: 'bill_date' },
+    headers: 'inventory_transfers',
+    details: 'inventory_transfer_details',
+    date: 'bill_date',
     columns: 'd.quantity, d.total_cost as totalCost, d.unit_cost_snapshot as unitCost',
     shop: direction === 'out' ? 'source_shop_id' : 'target_shop_id',
   });

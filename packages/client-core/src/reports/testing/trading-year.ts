@@ -188,7 +188,11 @@ export class TradingYear {
     const customerId = random.pick(this.partners.customer);
     const isSettled = customerId === WALK_IN || random.chance(0.5);
     const input = {
-      ...{ customerId, returnItems, exchangeItems, discountAmount, clientRequestId: crypto.randomUUID() },
+      customerId,
+      returnItems,
+      exchangeItems,
+      discountAmount,
+      clientRequestId: crypto.randomUUID(),
       paidAmount: isSettled ? safeSubtract(difference, discountAmount) : 0,
     };
     await createSalesExchangeAdmin(room.database, shop, input, room.runtime);

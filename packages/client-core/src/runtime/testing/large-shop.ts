@@ -35,7 +35,10 @@ export async function openLargeShop() {
   const scope: CatalogScope = { online: true, tenantId, ...user, permissions: ['*'] };
   await runtime.inventory.ensureProjectionReadyForTenant(tenantId);
   return {
-    ...{ database, runtime, scope, supplierId },
+    database,
+    runtime,
+    scope,
+    supplierId,
     close() {
       runtime.dispose();
       close();

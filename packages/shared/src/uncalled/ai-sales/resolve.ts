@@ -195,7 +195,14 @@ function buildLineFromReply(reply: SalesResolveReply): MatchedProductLine {
   const label = selectedLabel?.trim() ?? '';
   const code = parseSpuCodeSegments(label).primary.trim() || idHintOf(selectedOptionId);
   return {
-    ...{ itemId, keyword: code, quantity, unit, priceUnit, color, size, unitPrice },
+    itemId,
+    keyword: code,
+    quantity,
+    unit,
+    priceUnit,
+    color,
+    size,
+    unitPrice,
     matches: [{ id: selectedOptionId, businessId: selectedOptionId, code, name: label || code }],
   };
 }

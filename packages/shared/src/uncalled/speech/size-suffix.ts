@@ -30,8 +30,15 @@ export const VOICE_SHOE_SIZE_MIN = 30;
 export const VOICE_SHOE_SIZE_MAX = 50;
 export const VOICE_CLOTHING_HEIGHT_SIZE_SUFFIXES = ['185', '180', '175', '170', '165', '160', '155'] as const;
 export const VOICE_CLOTHING_ALPHA_SIZE_SUFFIXES = [
-  ...['6XL', '5XL', '4XL', '3XL', '2XL'],
-  ...['XL', 'L', 'M', 'S'],
+  '6XL',
+  '5XL',
+  '4XL',
+  '3XL',
+  '2XL',
+  'XL',
+  'L',
+  'M',
+  'S',
 ] as const;
 
 export const VOICE_CLOTHING_SPOKEN_X_SUFFIXES: readonly SpokenXSuffix[] = (

@@ -155,7 +155,7 @@ describe('a push', () => {
     );
 
   it('carries effects together with what causes them', () => {
-    expect(reasonsOf({ ...saleChanges(), ...{ customer_asset_flows: [assetFlow] } })).toEqual([
+    expect(reasonsOf({ ...saleChanges(), customer_asset_flows: [assetFlow] })).toEqual([
       'customer_asset_flows: 财务流水缺少同批新建单据',
     ]);
     const { sales_orders, ...effects } = saleChanges();

@@ -46,7 +46,9 @@ export function useRowsInSight<Row>(
     ...KEPT_WHILE_HIDDEN,
   });
   const lines = virtualizer.getVirtualItems().map(({ index, start, end }) => ({
-    ...{ index, start, end },
+    index,
+    start,
+    end,
     rows: rows.slice(index * columns, (index + 1) * columns),
   }));
 

@@ -110,8 +110,15 @@ const line = (
 ): OriginalSale['lines'][number] => {
   const [colorName = '', sizeName = ''] = spec.split(' / ');
   return {
-    ...{ code, colorName, sizeName, quantity, unitPrice, baseUnitName: '件' },
-    ...{ isPackPrice: false, packRatio: null, packUnitName: null },
+    code,
+    colorName,
+    sizeName,
+    quantity,
+    unitPrice,
+    baseUnitName: '件',
+    isPackPrice: false,
+    packRatio: null,
+    packUnitName: null,
   };
 };
 
@@ -188,9 +195,18 @@ const both = <Item extends { readonly billNo: string }>(item: Item): DocumentLis
 
 /** A purchase as a user sees it who may not see purchase prices. */
 const purchaseOf = (billNo: string) => ({
-  ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
-  ...{ totalQuantity: 50, lines: [trade('', 20), trade('藏青', 30)] },
-  ...{ finalAmount: null, paidAmount: 600, returnCredit: 0, unpaidAmount: null, voidedMoney: null },
+  ...listed,
+  billNo,
+  supplierId: 'jinxiu',
+  supplierName: '广州沙河锦绣制衣厂',
+  billDate: 0,
+  totalQuantity: 50,
+  lines: [trade('', 20), trade('藏青', 30)],
+  finalAmount: null,
+  paidAmount: 600,
+  returnCredit: 0,
+  unpaidAmount: null,
+  voidedMoney: null,
 });
 
 export const HIDDEN_COSTS: Answers = { listPurchaseOrders: async (billNo) => both(purchaseOf(billNo)) };
@@ -212,38 +228,79 @@ export const ANSWERS: Answers = {
   listPurchaseOrders: async (billNo) =>
     both({
       ...purchaseOf(billNo),
-      ...{ finalAmount: 2600, unpaidAmount: 2000 },
+      finalAmount: 2600,
+      unpaidAmount: 2000,
       voidedMoney: toVoidedMoney('supplier', -600, -600, 'other'),
       settlementTarget: { orderTable: 'purchase_orders', orderId: 'p1', billNo, expectedUnpaid: 2000 },
     }),
   listPurchaseReturns: async (billNo) =>
     both({
-      ...{ ...listed, billNo, supplierId: 'jinxiu', supplierName: '广州沙河锦绣制衣厂', billDate: 0 },
-      ...{ totalQuantity: 10, lines: [trade('藏青', 10)], totalAmount: 520 },
+      ...listed,
+      billNo,
+      supplierId: 'jinxiu',
+      supplierName: '广州沙河锦绣制衣厂',
+      billDate: 0,
+      totalQuantity: 10,
+      lines: [trade('藏青', 10)],
+      totalAmount: 520,
     }),
   listSalesExchanges: async (billNo) =>
     both({
-      ...{ ...listed, remark: '', billNo, customerId: 'hong', customerName: '诸暨红袖服装店', billDate: 0 },
-      ...{ returnTotalAmount: 1040, outTotalAmount: 480, netAmount: -520, totalQuantity: 30 },
-      ...{ discountAmount: 0, paidAmount: -520, returnCredit: 0, unpaidAmount: 0, paymentMethod: 'cash' },
-      ...{ pointsRefunded: 5, pointsClawedBack: 12, pointsEarned: 0 },
+      ...listed,
+      remark: '',
+      billNo,
+      customerId: 'hong',
+      customerName: '诸暨红袖服装店',
+      billDate: 0,
+      returnTotalAmount: 1040,
+      outTotalAmount: 480,
+      netAmount: -520,
+      totalQuantity: 30,
+      discountAmount: 0,
+      paidAmount: -520,
+      returnCredit: 0,
+      unpaidAmount: 0,
+      paymentMethod: 'cash',
+      pointsRefunded: 5,
+      pointsClawedBack: 12,
+      pointsEarned: 0,
       voidedMoney: toVoidedMoney('customer', -520, -520, 'cash'),
-      ...{ returnLines: [trade('藏青', 20)], exchangeLines: [trade('黑色', 10)] },
+      returnLines: [trade('藏青', 20)],
+      exchangeLines: [trade('黑色', 10)],
     }),
   listInventoryChecks: async (billNo) =>
     both({
-      ...{ ...listed, billNo, checkDate: 0, totalQuantity: 9, diffQuantity: -3, diffAmount: null },
+      ...listed,
+      billNo,
+      checkDate: 0,
+      totalQuantity: 9,
+      diffQuantity: -3,
+      diffAmount: null,
       lines: [
         {
-          ...{ ...counted, colorName: '藏青', sizeName: 'L', skuBusinessId: 's1', baseUnitName: '件' },
-          ...{ bookQuantity: 12, actualQuantity: 9, diffQuantity: -3, costPrice: null },
+          ...counted,
+          colorName: '藏青',
+          sizeName: 'L',
+          skuBusinessId: 's1',
+          baseUnitName: '件',
+          bookQuantity: 12,
+          actualQuantity: 9,
+          diffQuantity: -3,
+          costPrice: null,
         },
       ],
     }),
   listInventoryTransfers: async (billNo) =>
     both({
-      ...{ ...listed, billNo, billDate: 0, totalQuantity: 120, totalLines: 1 },
-      ...{ sourceShopId: 'a', sourceShopName: '四季青一店', targetShopId: 'b', targetShopName: '意法二店' },
+      ...listed,
+      billNo,
+      billDate: 0,
+      totalQuantity: 120,
+      totalLines: 1,
+      sourceShopId: 'a',
+      sourceShopName: '四季青一店',
+      targetShopId: 'b',
+      targetShopName: '意法二店',
       lines: [
         {
           ...counted,
@@ -257,25 +314,44 @@ export const ANSWERS: Answers = {
     }),
   listReceipts: async (billNo) =>
     both({
-      ...{ ...money, billNo, customerId: 'shen', customerName: '嘉兴衣锦坊 沈国强', receiptDate: 0 },
-      ...{ receiptKind: null, receiptLabel: null },
+      ...money,
+      billNo,
+      customerId: 'shen',
+      customerName: '嘉兴衣锦坊 沈国强',
+      receiptDate: 0,
+      receiptKind: null,
+      receiptLabel: null,
       allocations: [{ orderBillNo: 'SO-20261203-110518-w2e', amount: 12_000 }],
     }),
   listPayments: async (billNo) =>
     both({
-      ...{ ...money, billNo, supplierId: 'qianyu', supplierName: '桐乡濮院千羽毛衫', paymentDate: 0 },
+      ...money,
+      billNo,
+      supplierId: 'qianyu',
+      supplierName: '桐乡濮院千羽毛衫',
+      paymentDate: 0,
       allocations: [],
     }),
   listExpenses: async (billNo) =>
     both({
-      ...{ ...money, billNo, expenseType: 'rent', expenseDate: 0 },
-      ...{ payee: '房东 吴建平', description: '一月房租' },
+      ...money,
+      billNo,
+      expenseType: 'rent',
+      expenseDate: 0,
+      payee: '房东 吴建平',
+      description: '一月房租',
     }),
   documentTicket: async (kind, billNo) => ({
-    ...{ kind, billNo, title: '销售单', commands: [] },
+    kind,
+    billNo,
+    title: '销售单',
+    commands: [],
     ticket: `                   四季青一店\n                     销售单\n单号: ${billNo}`,
   }),
   createReceipt: async ({ clientRequestId }) => ({
-    ...{ action: 'createReceipt', billNo: 'RC-1', clientRequestId, committedAt: 0 },
+    action: 'createReceipt',
+    billNo: 'RC-1',
+    clientRequestId,
+    committedAt: 0,
   }),
 };

@@ -23,13 +23,14 @@ export const RECEIPTS: readonly ManualReceiptListItem[] = [
   const [, customerName = '', amount, number = ''] = /^(.+?) +([\d.]+) (.+)$/.exec(text) ?? [];
   return {
     ...state,
-    ...{ billNo: `RCT-RC-${number}`, customerId: customerName, customerName, amount: Number(amount) },
-    ...{
-      paymentMethod: METHODS[index] ?? 'cash',
-      receiptDate: momentOf(number),
-      receiptKind: null,
-      receiptLabel: null,
-    },
+    billNo: `RCT-RC-${number}`,
+    customerId: customerName,
+    customerName,
+    amount: Number(amount),
+    paymentMethod: METHODS[index] ?? 'cash',
+    receiptDate: momentOf(number),
+    receiptKind: null,
+    receiptLabel: null,
     remark: null,
     ...(index === 4 && { cancelled: true, canVoid: false }),
     allocations:
@@ -44,13 +45,14 @@ export const RECEIPTS: readonly ManualReceiptListItem[] = [
 
 export const PAYMENTS: readonly ManualPaymentListItem[] = SUPPLIERS.map(({ name }, index) => ({
   ...state,
-  ...{ billNo: `PMT-PM-2026122${index}-172236-w8d`, supplierId: name, supplierName: name, amount: 20_000 },
-  ...{
-    paymentMethod: 'other',
-    paymentDate: momentOf(`2026122${index}-172236`),
-    remark: null,
-    allocations: [],
-  },
+  billNo: `PMT-PM-2026122${index}-172236-w8d`,
+  supplierId: name,
+  supplierName: name,
+  amount: 20_000,
+  paymentMethod: 'other',
+  paymentDate: momentOf(`2026122${index}-172236`),
+  remark: null,
+  allocations: [],
 }));
 
 export const EXPENSES: readonly ExpenseListItem[] = [
@@ -63,8 +65,13 @@ export const EXPENSES: readonly ExpenseListItem[] = [
   const [expenseType = '', amount, number = '', payee = null, description = null] = text.split(' ');
   return {
     ...state,
-    ...{ billNo: `EXP-${number}`, expenseType, amount: Number(amount), paymentMethod: 'cash' },
-    ...{ expenseDate: momentOf(number), payee, description },
+    billNo: `EXP-${number}`,
+    expenseType,
+    amount: Number(amount),
+    paymentMethod: 'cash',
+    expenseDate: momentOf(number),
+    payee,
+    description,
     ...(index === 0 && { synced: false, canVoid: false }),
     ...(index === 4 && { cancelled: true, canVoid: false }),
   };
@@ -78,7 +85,9 @@ export const pageOf =
 export const booked =
   (action: FinanceWriteActionKind, billNo: string) =>
   async (input: unknown): Promise<FinanceReceipt> => ({
-    ...{ action, billNo, committedAt: 0 },
+    action,
+    billNo,
+    committedAt: 0,
     ...(typeof input === 'object' && (input as { readonly clientRequestId: string })),
   });
 

@@ -11,7 +11,10 @@ export async function shareStatement(
   { partnerId, partnerName, startDay, endDay = '', firstEventAt }: PartnerStatementView,
 ): Promise<void> {
   await shareCustomerStatementLink({
-    ...{ setBusy, setError, setStatus, endDay },
+    setBusy,
+    setError,
+    setStatus,
+    endDay,
     startDay: startDay ?? (firstEventAt === undefined ? '' : formatDate(firstEventAt)),
     customerId: partnerId,
     customerName: partnerName,

@@ -16,7 +16,13 @@ type Entry = readonly [name: string, balance: number, phone?: string];
 
 const partnersOf = (partnerType: PartnerType, entries: readonly Entry[]): readonly AdminPartnerItem[] =>
   entries.map(([name, balance, phone = null]) => ({
-    ...{ id: name, partnerType, name, phone, address: null, remark: null, balance },
+    id: name,
+    partnerType,
+    name,
+    phone,
+    address: null,
+    remark: null,
+    balance,
     ...(partnerType === 'customer' && { storedValueBalance: 0 }),
     ...(partnerType === 'customer' && balance < 0 && { balanceLabel: `储值余额 ${-balance}` }),
     isDefaultWalkIn: name === '散客',
@@ -70,7 +76,11 @@ function lineOf(text: string): StatementLineSummary {
   const amount = lineAmount(unitPrice, quantity);
   const sum = amountText(amount);
   return {
-    ...{ productBusinessId: productCode, productCode, quantity, unitPrice, amount },
+    productBusinessId: productCode,
+    productCode,
+    quantity,
+    unitPrice,
+    amount,
     ...(colorName && { colorName }),
     ...(sizeName && { sizeName }),
     lineText: `${quantity}件 × ${yuanText(unitPrice)} = ¥${sum}`,
@@ -103,28 +113,41 @@ const flow = (
   const [, day = '', time = ''] = /(\d{8})-(\d{6})/.exec(billNo) ?? [];
   const text = `${day.replace(/(....)(..)(..)/, '$1-$2-$3')}T${time.replace(/(..)(..)(..)/, '$1:$2:$3')}`;
   return {
-    ...{ id: billNo, flowType: `${flowType} ${billNo}`, amount, referenceType, referenceNo: billNo },
-    ...{ remark: null, occurredAt: Date.parse(text), badgeLabel, settlementStatusLabel: '已结' },
-    ...{ arDelta: 0, accountDelta: referenceType === 'sales_order' ? amount : -amount },
+    id: billNo,
+    flowType: `${flowType} ${billNo}`,
+    amount,
+    referenceType,
+    referenceNo: billNo,
+    remark: null,
+    occurredAt: Date.parse(text),
+    badgeLabel,
+    settlementStatusLabel: '已结',
+    arDelta: 0,
+    accountDelta: referenceType === 'sales_order' ? amount : -amount,
     ...more,
   };
 };
 
 export const STATEMENT: PartnerStatementView = {
-  ...{ partnerType: 'customer', partnerId: CHEN.id, partnerName: CHEN.name },
-  ...{ startDay: '2026-12-01', endDay: '2026-12-23', balance: 12_680 },
-  ...{ openingBalance: 8430, closingBalance: 12_680 },
-  ...{
-    periodAccountIncrease: 27_700,
-    periodAccountDecrease: 23_450,
-    periodMoneyIn: 19_430,
-    periodMoneyOut: 0,
-  },
+  partnerType: 'customer',
+  partnerId: CHEN.id,
+  partnerName: CHEN.name,
+  startDay: '2026-12-01',
+  endDay: '2026-12-23',
+  balance: 12_680,
+  openingBalance: 8430,
+  closingBalance: 12_680,
+  periodAccountIncrease: 27_700,
+  periodAccountDecrease: 23_450,
+  periodMoneyIn: 19_430,
+  periodMoneyOut: 0,
   firstEventAt: Date.parse('2026-12-03T11:05:18'),
   flows: [
     flow('RCT-RC-20261223-092614-h8x', '收款单', 'receipt', '收款', 5000, { description: '关联 2 笔单据' }),
     flow('SO-20261222-154207-9mk', '销售单', 'sales_order', '销售', 17_840, {
-      ...{ settlementStatusLabel: '部分结', description: '待收 ¥15680', moneyDelta: 2160 },
+      settlementStatusLabel: '部分结',
+      description: '待收 ¥15680',
+      moneyDelta: 2160,
       remark: '周五德邦到付，货到后补齐尾款',
       lines: GOODS,
     }),
@@ -149,24 +172,38 @@ export const readFrom =
     const page = flows.slice(start, limit && start + limit);
     const hasMore = start + page.length < flows.length;
     return {
-      ...{ ...STATEMENT, partnerType, partnerId, partnerName: partnerId, ...days },
+      ...STATEMENT,
+      partnerType,
+      partnerId,
+      partnerName: partnerId,
+      ...days,
       flows: page,
       ...(hasMore && { hasMore }),
     };
   };
 
 export const RANKING: PartnerProductRankingView = {
-  ...{ partnerType: 'customer', partnerId: CHEN.id, partnerName: CHEN.name, sortBy: 'amount' },
-  ...{ startDay: '2026-12-01', endDay: '2026-12-23', totalCount: 4 },
+  partnerType: 'customer',
+  partnerId: CHEN.id,
+  partnerName: CHEN.name,
+  sortBy: 'amount',
+  startDay: '2026-12-01',
+  endDay: '2026-12-23',
+  totalCount: 4,
   items: [
     ['M307', '卫衣', 2, 84, 7140],
     ['8826', '裤装', 2, 110, 7400],
     ['K2419', '大衣', 1, 14, 7952],
     ['Y613', '针织', 1, 22, 2816],
   ].map(([code, category, documentCount, quantity, amount]) => ({
-    ...{ productBusinessId: String(code), productCode: String(code), categoryName: String(category) },
-    ...{ documentCount: Number(documentCount), quantity: Number(quantity), amount: Number(amount) },
-    ...{ skuCount: 2, quantityText: `${quantity} 件` },
+    productBusinessId: String(code),
+    productCode: String(code),
+    categoryName: String(category),
+    documentCount: Number(documentCount),
+    quantity: Number(quantity),
+    amount: Number(amount),
+    skuCount: 2,
+    quantityText: `${quantity} 件`,
   })),
 };
 
@@ -184,8 +221,11 @@ export const RECONCILIATION: ReconciliationPreview = {
   canExecute: true,
   balance: 48_260,
   plan: {
-    ...{ cap: 55_000, totalUnallocatedSources: 55_000, totalUnpaidDocs: 103_260 },
-    ...{ totalAllocated: 55_000, settledOrderCount: 2 },
+    cap: 55_000,
+    totalUnallocatedSources: 55_000,
+    totalUnpaidDocs: 103_260,
+    totalAllocated: 55_000,
+    settledOrderCount: 2,
     steps: [
       step('RCT-RC-20261211-143322-c5h', 'SO-20261106-101522-k8d', 16_480, true),
       step('RCT-RC-20261211-143322-c5h', 'SO-20261118-152036-r3n', 8520, false),
@@ -196,17 +236,17 @@ export const RECONCILIATION: ReconciliationPreview = {
 };
 
 export const POINTS: CustomerPoints = {
-  ...{ balance: 5260, retailEnabled: true, effectiveEnabled: true },
+  balance: 5260,
+  retailEnabled: true,
+  effectiveEnabled: true,
   pointsSettings: {
-    ...{
-      enabled: true,
-      everEnabled: true,
-      earnYuan: 1,
-      earnPoints: 1,
-      redeemPoints: 100,
-      redeemYuan: 1,
-      maxRedeemPercent: 20,
-    },
+    enabled: true,
+    everEnabled: true,
+    earnYuan: 1,
+    earnPoints: 1,
+    redeemPoints: 100,
+    redeemYuan: 1,
+    maxRedeemPercent: 20,
   },
   flows: [
     ['grant', 'SO-20261130-154207-k4t', 2460, '2026-11-30T15:42'],
@@ -214,8 +254,13 @@ export const POINTS: CustomerPoints = {
     ['grant', 'SO-20261121-110518-m8d', 860, '2026-11-21T11:05'],
     ['redeem', 'SO-20261121-110518-m8d', -500, '2026-11-21T11:05'],
   ].map(([flowType, text, points, time]) => ({
-    ...{ id: `${flowType} ${text}`, flowType: String(flowType), points: Number(points) },
-    ...{ referenceType: null, referenceNo: String(text), remark: String(text), createdBy: null },
+    id: `${flowType} ${text}`,
+    flowType: String(flowType),
+    points: Number(points),
+    referenceType: null,
+    referenceNo: String(text),
+    remark: String(text),
+    createdBy: null,
     occurredAt: Date.parse(String(time)),
   })),
 };
@@ -228,7 +273,11 @@ export const ANSWERS: Answers = {
   },
   listMasterData: async (type) => ({
     items: ['老客户', '直播间', '外地', '月结'].map((name, sortOrder) => ({
-      ...{ id: name, type, name, sortOrder, isSystemSeed: false },
+      id: name,
+      type,
+      name,
+      sortOrder,
+      isSystemSeed: false,
     })),
   }),
   savePartner: async ({ id = '新' }) => ({ id }),
@@ -241,7 +290,10 @@ export const ANSWERS: Answers = {
     }),
   readPartnerProductRanking: async (partnerType, partnerId, { sortBy, startDay, endDay }) => ({
     ...RANKING,
-    ...{ partnerType, partnerId, partnerName: partnerId, sortBy },
+    partnerType,
+    partnerId,
+    partnerName: partnerId,
+    sortBy,
     ...(startDay && { startDay }),
     ...(endDay && { endDay }),
   }),
@@ -251,12 +303,15 @@ export const ANSWERS: Answers = {
     hasUnsyncedSources: false,
   }),
   adjustPartnerOpeningBalance: async (_, partnerId, openingBalance) => ({
-    ...{ adjustmentId: 'a1', partnerName: partnerId, openingBalance },
+    adjustmentId: 'a1',
+    partnerName: partnerId,
+    openingBalance,
   }),
   reconciliationPreview: async () => RECONCILIATION,
   reconcilePartner: async () => ({ allocatedCount: 4, settledOrderCount: 2, totalAllocated: 55_000 }),
   settlementPreview: async () => ({
-    ...{ retail: false, balance: 12_680 },
+    retail: false,
+    balance: 12_680,
     candidates: [
       { billNo: 'SO-20260312-101522-k8d', unpaidAmount: 3000, billDate: Date.parse('2026-03-12T10:15') },
       { billNo: 'SO-20261222-154207-9mk', unpaidAmount: 9680, billDate: Date.parse('2026-12-22T15:42') },

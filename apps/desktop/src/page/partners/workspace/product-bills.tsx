@@ -26,7 +26,10 @@ export function ProductBills({ ranking, product }: ProductBillsProps) {
     [startDay, endDay, documentCount, product.quantityText, sum].join(),
     () =>
       account.rankedProductBills({
-        ...{ partnerType, partnerId, productBusinessId, productCode },
+        partnerType,
+        partnerId,
+        productBusinessId,
+        productCode,
         ...givenDays({ startDay, endDay }),
       }),
     '读取单据失败',

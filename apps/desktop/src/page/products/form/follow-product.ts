@@ -93,7 +93,10 @@ function changesBetween(
   stored: ProductFormDraft,
 ): readonly Change[] {
   const changes: Change[] = FIELDS.map(([field, name]) => ({
-    ...{ name, before: old[field], now: stored[field], typed: draft[field] },
+    name,
+    before: old[field],
+    now: stored[field],
+    typed: draft[field],
   }));
   if (stored.specMode === 'multi') changes.push(...priceChangesOfSkus(draft, old, stored));
   return changes.filter(({ before, now }) => before !== now);
@@ -114,7 +117,9 @@ function priceChangesOfSkus(
         typed[field] !== before[field] || before[field] !== old[field] || row[field] !== stored[field],
     ).map(([field, name]) => ({
       name: `${row.colorName}/${row.sizeName} ${name}`,
-      ...{ before: before[field], now: row[field], typed: typed[field] },
+      before: before[field],
+      now: row[field],
+      typed: typed[field],
     }));
   });
 }

@@ -61,7 +61,9 @@ export function createKnownProductDraft(known: KnownProduct): ProductFormDraft {
   const hasSpecs = colors.length + sizes.length > 0;
   return {
     ...createEmptyProductDraft(hasSpecs ? 'multi' : 'single'),
-    ...{ code, barcode, supplierId },
+    code,
+    barcode,
+    supplierId,
     retailPrice: numberText(known.retailPrice),
     costPrice: numberText(known.costPrice),
     ...(hasSpecs && { skus: mergeChosenSpecs([], colors, sizes) }),
@@ -73,7 +75,9 @@ export function createProductEditDraft(product: AdminProductRecord): ProductForm
   const supplier = suppliers.find(({ isDefault }) => isDefault) ?? suppliers[0];
   const sorted = sortSkusForDisplay(product.skus);
   const skus = sorted.map(({ businessId, colorName, sizeName, retailPrice, costPrice }) => ({
-    ...{ businessId, colorName, sizeName },
+    businessId,
+    colorName,
+    sizeName,
     retailPrice: numberText(retailPrice),
     costPrice: numberText(costPrice),
     initialQty: '0',

@@ -36,7 +36,13 @@ const specsOf = (all: readonly SkuDraftRow[]) =>
   all.map(({ colorName, sizeName }) => `${colorName}/${sizeName}`);
 
 const sku = (businessId: string, sizeName: string) => ({
-  ...{ businessId, sku: businessId, colorName: '红', sizeName, retailPrice: 85, costPrice: 52, stock: 3 },
+  businessId,
+  sku: businessId,
+  colorName: '红',
+  sizeName,
+  retailPrice: 85,
+  costPrice: 52,
+  stock: 3,
 });
 const COAT: AdminProductRecord = {
   businessId: 'coat',
@@ -134,8 +140,13 @@ describe('a draft', () => {
       skus: rows('红/S'),
     };
     expect(buildSaveProductInput(chooseMeasureUnit({ ...draft, baseUnitName: '条' }, 'kg'))).toEqual({
-      ...{ code: 'A1', measureUnit: 'kg', specMode: 'single', retailPrice: null, costPrice: null },
-      ...{ isPackPrice: false, singleInitStock: 0 },
+      code: 'A1',
+      measureUnit: 'kg',
+      specMode: 'single',
+      retailPrice: null,
+      costPrice: null,
+      isPackPrice: false,
+      singleInitStock: 0,
     });
   });
 
@@ -150,7 +161,11 @@ describe('a draft', () => {
     };
     const draft = { ...createEmptyProductDraft('multi'), code: 'A1', ...pack, supplierId: 'jia' };
     expect(buildSaveProductInput({ ...draft, skus: [typed, ...rows('/')] })).toEqual({
-      ...{ code: 'A1', specMode: 'multi', retailPrice: null, costPrice: null, isPackPrice: true },
+      code: 'A1',
+      specMode: 'multi',
+      retailPrice: null,
+      costPrice: null,
+      isPackPrice: true,
       packConversion: { packUnitName: '手', packRatio: 4 },
       skus: [{ colorName: '红', sizeName: 'S', retailPrice: 12.5, costPrice: null, initialQty: 3 }],
       suppliers: [{ supplierId: 'jia', supplierPrice: 0, isDefault: true }],
@@ -201,7 +216,10 @@ describe('an edit', () => {
   });
 
   const priced = (businessId: string, retailPrice: string): SkuDraftRow => ({
-    ...{ ...emptySkuDraft, businessId, colorName: '红', sizeName: businessId },
+    ...emptySkuDraft,
+    businessId,
+    colorName: '红',
+    sizeName: businessId,
     retailPrice,
   });
 
@@ -221,7 +239,9 @@ describe('an edit', () => {
   it('can price a size by itself while the others follow, be it at the old price', () => {
     const typed = edited({ retailPrice: '95', skus: [changeSkuRow(small, { retailPrice: '85' }), medium] });
     expect(buildProductUpdate(COAT, typed)).toEqual({
-      ...{ businessId: 'coat', specMode: 'multi', retailPrice: 95 },
+      businessId: 'coat',
+      specMode: 'multi',
+      retailPrice: 95,
       skus: [{ businessId: 'm', colorName: '红', sizeName: 'M', retailPrice: 95 }],
     });
   });
@@ -236,7 +256,11 @@ describe('an edit', () => {
 
   it('follows what a colleague has changed, and keeps what was typed', () => {
     const now = {
-      ...{ ...COAT, retailPrice: 95, barcode: '6902', baseUnitName: '条', packRatio: 5 },
+      ...COAT,
+      retailPrice: 95,
+      barcode: '6902',
+      baseUnitName: '条',
+      packRatio: 5,
       skus: [{ ...sku('s', 'S'), retailPrice: 95 }, { ...sku('m', 'M'), costPrice: 55 }, sku('l', 'L')],
     };
     const typed = edited({
@@ -245,8 +269,13 @@ describe('an edit', () => {
     });
     const { draft, news, isDisputed } = followProduct(typed, COAT, now);
     expect(draft).toMatchObject({
-      ...{ code: 'M308', retailPrice: '95', barcode: '6902', baseUnitName: '条', baseUnitDirty: false },
-      ...{ packRatio: '5', skus: [{ costPrice: '51', retailPrice: '95' }, { costPrice: '55' }, {}, added] },
+      code: 'M308',
+      retailPrice: '95',
+      barcode: '6902',
+      baseUnitName: '条',
+      baseUnitDirty: false,
+      packRatio: '5',
+      skus: [{ costPrice: '51', retailPrice: '95' }, { costPrice: '55' }, {}, added],
     });
     expect(draft.skus).toHaveLength(4);
     expect(news).toEqual(['条码 6901 → 6902', '零售价 85 → 95', '红/M 进价 52 → 55']);
@@ -309,7 +338,10 @@ describe('the form', () => {
     await form.save();
     expect(sent()).toMatchObject([
       {
-        ...{ code: 'K705', specMode: 'multi', costPrice: 40, retailPrice: 99 },
+        code: 'K705',
+        specMode: 'multi',
+        costPrice: 40,
+        retailPrice: 99,
         skus: ['红', '蓝'].map((colorName) => ({ colorName, sizeName: '均码' })),
         suppliers: [{ supplierId: 'jia' }],
       },

@@ -222,7 +222,8 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   get canSuggestNames(): boolean {
     const { draft, suggestionCount: refreshCount, isSuggesting: loading } = this.store.get();
     return canRefreshProductNameSuggestions({
-      ...{ refreshCount, loading },
+      refreshCount,
+      loading,
       saving: this.isLocked,
       productCode: draft.code,
     });

@@ -4,7 +4,8 @@ import type { Answers } from '../../testing/scene.ts';
 
 const SUPPLIERS = ['石狮恒泰制衣', '常熟金百合服饰'].map((name) => ({
   ...({ id: name, partnerType: 'supplier', name, phone: null, address: null, remark: null } as const),
-  ...{ balance: 0, isDefaultWalkIn: false },
+  balance: 0,
+  isDefaultWalkIn: false,
 }));
 const CATEGORIES = ['未分类', '卫衣', '裤装', '大衣'].map((name, sortOrder) => ({
   ...({ id: name, type: 'category', name, sortOrder, isSystemSeed: sortOrder === 0 } as const),
@@ -15,7 +16,9 @@ const COST_FACTOR = 0.6;
 export const ARCHIVE: readonly AdminProductRecord[] = PRODUCTS.map((product) => {
   const costPrice = Math.round((product.retailPrice ?? 0) * COST_FACTOR);
   return {
-    ...{ ...product, costPrice, categoryId: '卫衣' },
+    ...product,
+    costPrice,
+    categoryId: '卫衣',
     skus: product.skus.map((sku) => ({ ...sku, retailPrice: product.retailPrice, costPrice })),
     suppliers: [
       { supplierId: '石狮恒泰制衣', supplierName: '石狮恒泰制衣', supplierPrice: costPrice, isDefault: true },

@@ -150,7 +150,8 @@ interface ScansProps extends Pick<ProductEditorProps, 'scanner'> {
 /** While no form is open a scanned tag opens its product, wherever the keys are. */
 function Scans({ search, scanner, onScan }: ScansProps) {
   useScans(search, {
-    ...{ scanner, onScan },
+    scanner,
+    onScan,
     remember: () => rememberValue(document.activeElement),
     onTyping: () => undefined,
   });

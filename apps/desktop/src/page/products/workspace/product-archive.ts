@@ -39,7 +39,9 @@ export class ProductArchive {
     firstItems: FIRST_PRODUCTS,
     read: ({ keyword, status, categoryId, onlyWithStock }, { cursor, limit }) =>
       account.archiveProductPage({
-        ...{ keyword: keyword.trim(), status, onlyWithStock },
+        keyword: keyword.trim(),
+        status,
+        onlyWithStock,
         ...(categoryId && { categoryId }),
         ...(cursor && { cursor }),
         ...(limit && { limit }),

@@ -22,7 +22,9 @@ export function ProductCards({ archive, defaultBaseUnit, onPick, onLeave }: Prod
   const body = useRef<HTMLDivElement>(null);
   const current = isViewed ? chosen?.businessId : undefined;
   const drawInSight = useRowsInSight({
-    ...{ body, rows: items, tabStop: current },
+    body,
+    rows: items,
+    tabStop: current,
     keyOf: ({ businessId }) => businessId,
   });
 

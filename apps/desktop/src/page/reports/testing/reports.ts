@@ -232,8 +232,15 @@ export const ANSWERS: Answers = {
   }),
   accountFlows: async ({ cursor }) => ({
     items: FLOWS.map(([documentKind, typeName, paymentMethodName, amount], index) => ({
-      ...{ id: `${cursor?.receipt ?? 0}-${index}`, documentKind, typeName, paymentMethodName, amount },
-      ...{ type: documentKind, paymentMethod: 'cash', remark: null, referenceNo: null },
+      id: `${cursor?.receipt ?? 0}-${index}`,
+      documentKind,
+      typeName,
+      paymentMethodName,
+      amount,
+      type: documentKind,
+      paymentMethod: 'cash',
+      remark: null,
+      referenceNo: null,
       flowDate: at(TILL_STATE.today),
     })),
     total: 53_200,
@@ -249,7 +256,12 @@ export const ANSWERS: Answers = {
   figureDocuments: async ({ figure }) => ({
     items: STAFF_DOCUMENTS.map(
       ({ billNo, customerName: partnerName, billDate, salesAmount: amount }): FigureDocument => ({
-        ...{ id: `${figure} ${billNo}`, billNo, category: 'sales', partnerName, billDate, amount },
+        id: `${figure} ${billNo}`,
+        billNo,
+        category: 'sales',
+        partnerName,
+        billDate,
+        amount,
       }),
     ),
     total: REPORTS.returnAnalysis?.grossSalesAmount ?? 0,

@@ -17,7 +17,9 @@ const ARRIVAL_DAYS = { min: 15, max: 60 } as const;
 
 export function createReportFields(today: string): ReportFields {
   return {
-    ...{ startDay: today, endDay: today, sortBy: 'amount' },
+    startDay: today,
+    endDay: today,
+    sortBy: 'amount',
     arrivalDaysMin: String(ARRIVAL_DAYS.min),
     arrivalDaysMax: String(ARRIVAL_DAYS.max),
   };

@@ -71,7 +71,11 @@ export class Reports {
     const fields = createReportFields(today);
     this.asked = { filter: buildReportDateFilter(fields), today };
     this.store = new Store<ReportsState>({
-      ...{ tab, section: 'best', fields, isReading: false, error: '' },
+      tab,
+      section: 'best',
+      fields,
+      isReading: false,
+      error: '',
       view: this.asked,
     });
   }

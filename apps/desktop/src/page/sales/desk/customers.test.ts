@@ -4,8 +4,15 @@ import { customersOf } from './customers.ts';
 
 it('takes no phone for hidden that nobody has', () => {
   const archived = (id: string, hidden: Pick<AdminPartnerItem, 'isPhoneHidden'> = {}): AdminPartnerItem => ({
-    ...{ id, name: id, partnerType: 'customer', phone: null, address: null, remark: null },
-    ...{ balance: 0, isDefaultWalkIn: false, ...hidden },
+    id,
+    name: id,
+    partnerType: 'customer',
+    phone: null,
+    address: null,
+    remark: null,
+    balance: 0,
+    isDefaultWalkIn: false,
+    ...hidden,
   });
   const customers = customersOf({
     customers: [

@@ -186,7 +186,8 @@ it.each([
   const quote = { productId: 'W66', skuId: 'W66-', code: 'W66', unitPrice: 35.5, quantity: 2, cash };
   const desk = openSale({
     previewExchange: async () => ({
-      ...{ ...ORIGINAL, exchangeQuote: quote },
+      ...ORIGINAL,
+      exchangeQuote: quote,
       returnQuote: { quantity: 2, paymentMethod: 'balance' },
     }),
     exchange: answer,

@@ -125,7 +125,9 @@ describe('an exchange', () => {
     const booked = [];
     for (const given of [[], ['T118']]) {
       desk.exchange.handleExchangeCustomerChange({
-        ...{ id: 'wang', name: '王', isDefaultWalkIn: false },
+        id: 'wang',
+        name: '王',
+        isDefaultWalkIn: false,
         storedValueBalance: 200,
       });
       await fill(desk, ['W66'], given);

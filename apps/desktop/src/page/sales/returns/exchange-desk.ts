@@ -172,7 +172,13 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft>, LivingForm<Bo
       lines: [...this.returned.lines, ...this.given.lines],
       returnedCount: this.returned.lines.length,
       ...this.life.draft,
-      ...{ customer, customerPoints, target, paid, isPaidOut, paymentMethod, remark },
+      customer,
+      customerPoints,
+      target,
+      paid,
+      isPaidOut,
+      paymentMethod,
+      remark,
     };
   }
 

@@ -41,8 +41,13 @@ export const DAY_CLOSE: SalesBrowsePage = {
   ...SALES_PAGE,
   hasMore: false,
   summary: {
-    ...{ count: 47, quantity: 902.5, amount: 128_560.5, unpaid: 19_952.5, stock: -902.5 },
-    ...{ cash: 21_386, otherMethods: [{ paymentMethod: 'wechat', amount: 87_222 }] },
+    count: 47,
+    quantity: 902.5,
+    amount: 128_560.5,
+    unpaid: 19_952.5,
+    stock: -902.5,
+    cash: 21_386,
+    otherMethods: [{ paymentMethod: 'wechat', amount: 87_222 }],
   },
 };
 

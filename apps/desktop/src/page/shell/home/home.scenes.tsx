@@ -26,11 +26,20 @@ const CASHIER: WorkspaceNavigation = {
 
 /** The day of a user without rights. Figures that she may not see are null. */
 const DAY: TodayDashboard = {
-  ...{ day: TILL_STATE.today, shopId: 's1' },
-  ...{ canViewSales: false, canViewAccount: false, canViewCost: false },
-  ...{ canViewProfit: false, canViewInventory: false },
-  ...{ todaySalesAmount: null, todaySalesQuantity: null, todaySalesOrderCount: null, todayGrossProfit: null },
-  ...{ currentTotalStock: null, todayIncome: null, todayExpense: null },
+  day: TILL_STATE.today,
+  shopId: 's1',
+  canViewSales: false,
+  canViewAccount: false,
+  canViewCost: false,
+  canViewProfit: false,
+  canViewInventory: false,
+  todaySalesAmount: null,
+  todaySalesQuantity: null,
+  todaySalesOrderCount: null,
+  todayGrossProfit: null,
+  currentTotalStock: null,
+  todayIncome: null,
+  todayExpense: null,
 };
 
 export const scenes: Scenes = {

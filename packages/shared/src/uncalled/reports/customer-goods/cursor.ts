@@ -27,7 +27,11 @@ export type CustomerGoodsCursor =
 export function buildCustomerGoodsSessionKey(request: CustomerGoodsListRequest): string {
   const { kind, tenantId, customerId, startDate, endDate } = request;
   return JSON.stringify({
-    ...{ kind, tenantId, customerId, startDate, endDate },
+    kind,
+    tenantId,
+    customerId,
+    startDate,
+    endDate,
     search: normalizeTextContainsQuery(request.search ?? ''),
     sort: request.sort ?? 'most',
     productBusinessId: request.productBusinessId ?? '',

@@ -63,8 +63,15 @@ function toDetail(line: CustomerGoodsLine, reportNetAmount: number): CustomerGoo
   const { tenantId, billNo, lineBusinessId, productBusinessId, productCode, skuBusinessId } = line;
   const { colorName, sizeName, measureUnit, quantity, amount } = line;
   return {
-    ...{ tenantId, billNo, lineBusinessId, productBusinessId, productCode, skuBusinessId },
-    ...{ colorName, sizeName, measureUnit },
+    tenantId,
+    billNo,
+    lineBusinessId,
+    productBusinessId,
+    productCode,
+    skuBusinessId,
+    colorName,
+    sizeName,
+    measureUnit,
     quantity: quantity ?? 0,
     amount,
     reportNetAmount,
