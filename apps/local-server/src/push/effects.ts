@@ -9,9 +9,15 @@ import { DEFAULT_PAYMENT_METHOD } from '@marwinto/shared/finance';
 import { amountsEqual, safeAdd, toQuantityTicks } from '@marwinto/shared/money';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import { isDocumentEventSourcedHeaderTable } from '@marwinto/shared/tables';
+import { PAYMENT_PREFIXES, RECEIPT_PREFIXES } from '@marwinto/shared/vocabulary';
 import { type PushContext, type PushedRow, textField } from './batch.ts';
 import { MOVEMENTS, type Movement } from './movements.ts';
 import type { Verdict } from './verdict.ts';
+
+const MONEY_PREFIXES: Readonly<Record<string, { readonly create: string }>> = {
+  receipts: RECEIPT_PREFIXES,
+  payments: PAYMENT_PREFIXES,
+};
 
 /** The making or the void of a document. */
 interface Event {
@@ -34,15 +40,27 @@ export function checkEffects(context: PushContext, batch: readonly PushedRow[], 
       message: '单据与随它入账的收付款、往来或库存不一致，未保存',
     });
   const effects = Map.groupBy(written, (row) => keyOf(causeOf(row)));
+  const events = new Set(written.map((row) => keyOf(eventIn(row))));
+  const isThere = (event: Event) =>
+    events.has(keyOf({ ...event, isVoid: false })) || isBooked(context, event);
   for (const row of written) {
     const event = eventIn(row);
     if (!event) continue;
     const key = keyOf(event);
-    if (verdict.isOpen(row) && !isTrue(context, event, row, effects.get(key) ?? [])) reject(row);
+    const isSound = isThere(event) && isTrue(context, event, row, effects.get(key) ?? []);
+    if (verdict.isOpen(row) && !isSound) reject(row);
     effects.delete(key);
   }
   effects.delete(undefined);
   for (const row of [...effects.values()].flat()) reject(row);
+}
+
+/** Money that went when the data were put back can't be taken back as well. Of bills their own versions tell. */
+function isBooked({ backend, tenantId }: PushContext, { table, isVoid, billNo }: Event): boolean {
+  const prefixes = MONEY_PREFIXES[table];
+  if (!isVoid || !prefixes) return true;
+  const numbers = [billNo, prefixes.create + billNo];
+  return numbers.some((number) => backend.rows.select(table, tenantId, { bill_no: number }).length > 0);
 }
 
 function keyOf(event: Event | undefined): string | undefined {

@@ -431,6 +431,13 @@ it('gives back no more than a receipt has brought, whoever voids it', async () =
   expect(messagesOf(conflicts)).toEqual([expect.stringContaining('收款作废须与原单一致')]);
 });
 
+it('gives back nothing of a receipt that went when the data were put back', async () => {
+  const reversal = new Desk(owner).cancelReceipt('RC-9', customer, 100, false);
+  const { success, conflicts = [] } = await owner.push(changesOf(reversal));
+  expect(success).toBe(false);
+  expect(messagesOf(conflicts)).toContainEqual(expect.stringContaining(FALSE_BOOKS));
+});
+
 it('lets a cashier void no receipt but those of what customers have stored', async () => {
   const { source } = receipt;
   const cancel = (till: Till) =>
