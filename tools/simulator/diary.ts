@@ -51,7 +51,7 @@ export class Diary {
   readonly faults: string[] = [];
   /** Adjustments of what a partner had owed before the books. */
   readonly adjustments: { readonly till: string; readonly flowId: string }[] = [];
-  /** The numbers that rows named which the server has refused, and why. */
+  /** The numbers that rows named which the server has refused, and why. Partners and goods are named by their ids. */
   readonly refused: {
     readonly table: string;
     readonly billNo: string;
@@ -150,8 +150,8 @@ function refusalsIn({ changes }: SyncPushRequest, answer: SyncPushResponse): Dia
   return Object.entries(changes).flatMap(([table, { created, updated }]) =>
     [...created, ...updated]
       .filter(({ id }) => codes.has(String(id)))
-      .flatMap(({ id, billNo, referenceNo, orderBillNo, sourceBillNo }) =>
-        [billNo, referenceNo, orderBillNo, sourceBillNo]
+      .flatMap(({ id, businessId, billNo, referenceNo, orderBillNo, sourceBillNo }) =>
+        [businessId ?? id, billNo, referenceNo, orderBillNo, sourceBillNo]
           .filter((name) => typeof name === 'string')
           .map((name) => ({ table, billNo: name, code: codes.get(String(id)) })),
       ),

@@ -22,7 +22,7 @@ export function brokenPromises(tills: readonly Till[], diary: Diary): string[] {
     ...diary.bills.flatMap((bill) => faultOfBill(tillOf(bill), bill, diary) ?? []),
     ...diary.voids.flatMap((voided) => faultOfVoid(tillOf(voided), voided, diary) ?? []),
     ...diary.adjustments.flatMap((made) => faultOfAdjustment(tillOf(made), made.flowId) ?? []),
-    ...diary.apart.flatMap((bill) => faultOfIdentity(tillOf(bill), bill) ?? []),
+    ...diary.apart.flatMap((bill) => faultOfIdentity(tillOf(bill), bill, diary) ?? []),
   ];
 }
 
@@ -101,8 +101,13 @@ function faultOfAdjustment(till: Till, flowId: string): string | undefined {
   return isThere || isTold ? undefined : `The adjustment ${flowId} is gone, and nobody was told`;
 }
 
-/** Finds a bill that has gone over from the new owner of a number to the former one. */
-function faultOfIdentity(till: Till, { table, remark, column, otherId }: BillApart): string | undefined {
+/** Whoever gave a number up and whoever got it are two, unless the server has left it with the first. */
+function faultOfIdentity(
+  till: Till,
+  { table, remark, column, otherId }: BillApart,
+  { refused }: Diary,
+): string | undefined {
+  if (refused.some(({ billNo }) => billNo === otherId)) return undefined;
   const lines = table === 'purchase_orders' ? 'purchase_order_details' : table;
   const isOfOther = standing(till, { table, remark }).some(
     (billNo) =>
