@@ -46,9 +46,9 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
     await page.keyboard.type(SHIRT);
     await page.keyboard.press('Enter');
     await expect.poll(() => focusedLabel()).toContain('数量');
-    await page.keyboard.type('2');
+    await user.write('2');
     await page.keyboard.press('ArrowDown');
-    await page.keyboard.type('3');
+    await user.write('3');
     await page.getByText('1 款 · 5 件').waitFor();
     await page.keyboard.press('Control+Enter');
     await page.keyboard.press('Control+Enter');

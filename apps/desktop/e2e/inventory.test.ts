@@ -46,7 +46,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.take(SHIRT, '咖啡色S数量');
     await user.press('Enter');
     await user.take('N900', 'N900数量');
-    await page.keyboard.type('28');
+    await user.write('28');
 
     // A customer comes to the counter.
     await user.press('Control+1');
@@ -62,7 +62,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByRole('alert').getByText('N900 账面：30 → 29（−1）').waitFor();
     await user.press('Tab', 'Enter');
     await user.waitForFocus('N900数量');
-    await page.keyboard.type('27');
+    await user.write('27');
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByText('库存盘点单已保存').waitFor();
     expect(await stockOf('N900')).toBe(27);
@@ -74,7 +74,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   it('refuses a count whose goods another till has just sold, and keeps its lines', async () => {
     await openTab('盘点');
     await user.take('N900', 'N900数量');
-    await page.keyboard.type('20');
+    await user.write('20');
     expect(await sellElsewhere('N900')).toMatchObject({ success: true });
     await user.press('Control+Enter', 'Control+Enter');
     // The message about the sale may come only with the count.
@@ -89,7 +89,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByText('1 款 · 1 件').waitFor();
     await user.press('ArrowDown');
     await user.waitForFocus('N900数量');
-    await page.keyboard.type('100');
+    await user.write('100');
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('dialog').getByText('库存不足，仍要调拨吗？').waitFor();
     await user.press('Escape');

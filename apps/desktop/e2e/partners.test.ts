@@ -48,7 +48,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.choose(oldest?.billNo ?? '');
     await page.getByRole('heading', { name: debtor }).waitFor();
     await user.reach('本次收款金额');
-    await page.keyboard.type('1');
+    await user.write('1');
     await user.press('Enter', 'Enter');
     await page.getByText('收款已记账').waitFor();
     await user.press('Control+3');
@@ -73,7 +73,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await expect.poll(() => user.readFocus()).toBe('名称');
     await page.keyboard.type(NEW_CUSTOMER);
     await user.reach('期初余额（元）');
-    await page.keyboard.type('300');
+    await user.write('300');
     await user.press('Enter');
     await page.getByText('新客户已保存').waitFor();
     expect(await readBalance()).toBe(300);
@@ -85,7 +85,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.waitForSync();
     await page.getByRole('button', { name: '调整期初余额' }).press('Enter');
     await expect.poll(() => user.readFocus()).toBe('调整为（元）');
-    await page.keyboard.type('0');
+    await user.write('0');
     await user.press('Enter');
     await page.getByText(`${NEW_CUSTOMER}期初余额已调整并重述历史账款`).waitFor();
     await expect.poll(readBalance).toBe(0);
@@ -133,7 +133,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await search(debtor);
     await page.getByText(/^现有 [\d,]+ 分$/).waitFor();
     await user.choose('加减积分');
-    await page.keyboard.type('20');
+    await user.write('20');
     await user.reach('原因');
     await page.keyboard.type('老客户');
     await user.press('Enter');

@@ -68,9 +68,9 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await chooseSupplier();
 
     await user.take(SHIRT, '咖啡色S数量');
-    await page.keyboard.type('12');
+    await user.write('12');
     await user.press('ArrowDown');
-    await page.keyboard.type('8');
+    await user.write('8');
     await user.press('Enter');
     await user.take('N900', '扫码或搜索商品');
     await page.getByText('2 款 · 1 包 · 20 件').waitFor();
@@ -92,7 +92,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('alert').getByText('款号 N900 缺少单价').waitFor();
-    await page.keyboard.type('30');
+    await user.write('30');
     await page.getByRole('textbox', { name: '实付' }).fill('100');
     await user.press('Control+Enter');
     await page.getByText(/^进货单已创建（/).waitFor();

@@ -100,7 +100,7 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
     await (await dialog).setFiles(photograph);
     await page.getByText('2 行要核对').waitFor();
     await user.waitForFocus('基础数量');
-    await page.keyboard.type('22');
+    await user.write('22');
     await user.press('Enter');
     await user.waitForFocus('匹配规格');
     await page.getByRole('button', { name: '添加商品' }).click();

@@ -197,7 +197,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await page.getByRole('textbox', { name: `${code}数量` }).waitFor();
     await user.press('ArrowDown');
     await user.waitForFocus(`${code}数量`);
-    await page.keyboard.type(String(quantity));
+    await user.write(String(quantity));
     await user.press('Enter');
     await user.waitForFocus(SEARCH);
   }

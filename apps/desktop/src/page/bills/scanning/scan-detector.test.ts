@@ -26,6 +26,7 @@ it.each([
   ['a style number', [...'1159', 'Enter'], 10, 'Enter', '1159'],
   ['one with a letter', ['Shift', ...'K77', 'Enter'], 10, 'Enter', 'K77'],
   ['the shortest one', [...'7', 'Enter'], 20, 'Enter', '7'],
+  ['a box that is ticked and saved', [' ', 'Enter'], 10, 'Enter', undefined],
   ['a quantity typed in a hurry', [...'120', 'Enter'], 30, 'Enter', undefined, 70],
   ['a figure and Enter at one stroke', [...'5', 'Enter'], 10, 'Enter', undefined, 50],
   ['a quantity typed with one finger', [...'12', 'Enter'], 70, 'Enter', undefined, 40],

@@ -41,7 +41,8 @@ export class ScanDetector {
     }
     this.code = '';
     const isLong = code.length >= LONG_CODE && stumbles <= code.length / 3;
-    const isQuick = this.quickKeys > code.length / 2;
+    // Space presses a button or ticks a box.
+    const isQuick = code.trim() !== '' && this.quickKeys > code.length / 2;
     return key === suffixKey && goesOn && (isLong || isQuick) ? { code } : undefined;
   }
 
