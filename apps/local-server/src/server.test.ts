@@ -309,9 +309,24 @@ it('moves an invited user into the business that invited, and out of the old one
 
   const inShop = { shopId: owner.shopId };
   const [role] = (await owner.client.query('org.listRoles', {}, inShop)) as { readonly id: string }[];
-  const shopRoles = [{ shopId: owner.shopId, roleId: String(role?.id), isDefault: true }];
-  await owner.client.command('org.addStaff', { phone, name: '阿强', shopRoles }, inShop);
+  const invite = async (roleId: string) => {
+    const shopRoles = [{ shopId: owner.shopId, roleId, isDefault: true }];
+    await owner.client.command('org.addStaff', { phone, name: '阿强', shopRoles }, inShop);
+  };
   const [guest, otherTill] = [await signIn('g', phone), await signIn('h', phone)];
+  const countInvitations = async () => {
+    const { data } = await guest.client.bootstrap({ forceRefresh: true });
+    return data.session?.pendingInvitationsCount;
+  };
+  const once = { ...inShop, idempotencyKey: randomUUID() };
+  const shortLived = { name: '试用', description: '', permissions: ['sales.view'] };
+  const { id } = (await owner.client.command('org.createRole', shortLived, once)) as { readonly id: string };
+  await invite(id);
+  expect(await countInvitations()).toBe(1);
+  // Nobody can accept what is offered with a role that is gone.
+  await owner.client.command('org.deleteRole', { id }, inShop);
+  expect(await countInvitations()).toBe(0);
+  await invite(String(role?.id));
   const { invitations } = await guest.client.query('auth.listInvitations', {});
   const [invitation] = invitations as { readonly id: string }[];
   await guest.client.command('auth.acceptInvitation', { id: String(invitation?.id) });

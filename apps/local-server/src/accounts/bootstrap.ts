@@ -15,7 +15,7 @@ import type { Backend } from '../backend.ts';
 import { loadSettings } from '../settings/handlers.ts';
 import { readAllSections } from '../settings/sections.ts';
 import { describeUser, permissionsIn, type SignedInUser } from './access.ts';
-import { listInvitations } from './invitations.ts';
+import { describeInvitations, listInvitations } from './invitations.ts';
 
 /** All that a signed-in client needs to know about itself. Each run of a client begins with it. */
 export function readBootstrap(
@@ -38,7 +38,8 @@ export function readBootstrap(
       state: 'active',
       userLastModified: String(backend.rows.get('users', tenantId, userId)?.lastModified),
       permissionsRevision: digestOf(JSON.stringify([user.isOwner, shops])),
-      pendingInvitationsCount: listInvitations(backend, 'phone', user.phone).length,
+      pendingInvitationsCount: describeInvitations(backend, listInvitations(backend, 'phone', user.phone))
+        .length,
       tenantFeatureFlags: mergeTenantFeatureFlags({
         aiAssistantEnabled: aiAssistantEnabledFromSettings(settings),
         voiceInputEnabled: tenant?.voiceInputEnabled,
