@@ -43,6 +43,18 @@ it('shows colour and size whole in the smallest window, whatever the style is ca
   expect(await sum.evaluate((cell) => cell.getBoundingClientRect().right)).toBeLessThan(1024);
 });
 
+it('cuts a name only where its sum begins', async () => {
+  const page = await screens.show('一天的单据', {}, { width: 1024, height: 700 });
+  const moved = option(page, /^调拨/).locator('b');
+  await moved.waitFor();
+  expect(await moved.evaluate((name) => name.scrollWidth - name.clientWidth)).toBe(0);
+  const gap = await option(page, /绍兴柯桥/).evaluate((row) => {
+    const [name, sum] = [...row.querySelectorAll('b, data')].map((cell) => cell.getBoundingClientRect());
+    return (sum?.left ?? 0) - (name?.right ?? 0);
+  });
+  expect(gap).toBeLessThan(20);
+});
+
 it('names what was counted or moved whole in the smallest window, and sums it up below its column', async () => {
   const page = await screens.show('一天的单据', {}, { width: 1024, height: 700 });
   for (const [row, quantity] of [
