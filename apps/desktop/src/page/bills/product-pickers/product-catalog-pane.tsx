@@ -94,6 +94,7 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
   const isEmpty = useDelayed(!query && products.length === 0 && !suggestions?.products.length);
   const isMissing =
     query !== '' && found?.keyword === keyword.trim() && found.isWhole && products.length === 0;
+  const isAmbiguous = found?.isAmbiguous === true && found.keyword === keyword.trim();
   const isOnlySimilar = query !== '' && unnamed === keyword.trim() && products.length > 0;
 
   // With the products at hand those that were searched for are read anew.
@@ -173,6 +174,12 @@ export function ProductCatalogPane(props: ProductCatalogPaneProps) {
             {...create}
           />
         )}
+        {isAmbiguous && (
+          <EmptyState
+            title={`「${found.keyword}」有 ${found.products.length} 款`}
+            description="点选这一件是哪一款，就加入本单。"
+          />
+        )}
         {isEmpty && (
           <EmptyState
             title={own.length > 0 ? '没有符合条件的商品' : '暂无商品'}
@@ -211,11 +218,11 @@ function knownFrom(keyword: string): KnownProduct {
 }
 
 /** Products, and before them what is offered where one is missing. */
-const CARDS = 'section, li';
+const CARDS = ':is(section, li):has(button)';
 
 /** Goes to the first of them, if there is any. */
 export function focusFirstProduct(workspace: ParentNode | null | undefined): boolean {
-  const first = workspace?.querySelector<HTMLElement>(`[data-products] :is(${CARDS}) button:enabled`);
+  const first = workspace?.querySelector<HTMLElement>(`[data-products] ${CARDS} button:enabled`);
   first?.focus();
   return Boolean(first);
 }

@@ -247,17 +247,38 @@ it('what was missing is found once it is there, and what was found is read anew'
   expect(bill(desk)).toEqual(['W66 1']);
 });
 
-it('an ambiguous code shows its products and adds none', async () => {
-  const candidates = [findProduct('W66'), findProduct('T118')];
-  const desk = openDesk({
-    lookupBarcode: async () => ({ kind: 'ambiguous', identity: '', candidates }),
-    searchProducts: async () => ({ products: [] }),
-  });
-  scan(desk, '690000');
-  await settled();
-  await desk.checkoutSearch.readAgain();
-  expect([bill(desk), desk.checkoutSearch.store.get().found?.products.length]).toEqual([[], 2]);
-});
+const twins = ['1159纯棉短袜', '1159羊毛长袜'].map((code) => ({
+  ...findProduct('W66'),
+  businessId: code,
+  code,
+}));
+it.each<[string, Answers]>([
+  [
+    'the barcode',
+    {
+      lookupBarcode: async () => ({ kind: 'ambiguous', identity: '', candidates: twins }),
+      searchProducts: async () => ({ products: [] }),
+    },
+  ],
+  ['the number', { searchProducts: async () => ({ products: [findProduct('T118'), ...twins] }) }],
+])(
+  'a scanned code that is %s of two styles shows just these, and stays named until one is chosen',
+  async (_, answers) => {
+    const desk = openDesk(answers);
+    const { checkoutSearch } = desk;
+    const shown = () => checkoutSearch.store.get();
+    scan(desk, '1159');
+    await checkoutSearch.settle();
+    await checkoutSearch.readAgain();
+    expect(bill(desk)).toEqual([]);
+    expect(shown()).toMatchObject({ missed: ['1159'], found: { isAmbiguous: true } });
+    const candidates = shown().found?.products ?? [];
+    expect(candidates.map(({ code }) => code)).toEqual(twins.map(({ code }) => code));
+    for (const product of candidates.slice(1)) await checkoutSearch.take(product);
+    expect(bill(desk)).toEqual(['1159羊毛长袜 1']);
+    expect(shown()).toMatchObject({ missed: [], found: null, keyword: '' });
+  },
+);
 
 it('typing searches for the last word only, one search at a time', async () => {
   const answers: ((value: { products: typeof PRODUCTS }) => void)[] = [];

@@ -26,6 +26,8 @@ export interface FoundProducts {
   readonly products: readonly PickerProduct[];
   /** False while only the first ones are here. */
   readonly isWhole: boolean;
+  /** Each of them has the code that was submitted: one is to be chosen. */
+  readonly isAmbiguous?: boolean;
 }
 
 export interface ProductSearchState {
@@ -145,8 +147,11 @@ export class ProductSearch {
 
   /** Adds a product that was chosen among those in sight. */
   async take(product: PickerProduct): Promise<void> {
-    if (await this.source.addProduct(product, () => true)) this.forgetFound(product.code, product);
-    else this.missed.refuse(product.code);
+    const { found } = this.store.get();
+    const code = found?.isAmbiguous && found.keyword === this.keyword ? found.keyword : undefined;
+    if (!(await this.source.addProduct(product, () => true))) return this.missed.refuse(product.code);
+    this.forgetFound(code ?? product.code, product);
+    if (code === this.keyword) this.store.set({ keyword: '', found: null });
   }
 
   /** Adds a product that was searched for in vain and has been created since. */
@@ -211,8 +216,8 @@ export class ProductSearch {
       const barcode = await this.lookUpBarcode(text, isScan);
       if (barcode.kind === 'hit') return await this.add(text, this.taggedOf(barcode), isScan);
       if (barcode.kind === 'ambiguous') {
-        if (isCurrent()) this.showCandidates(text, barcode.candidates.map(this.toPicker));
-        else this.missed.add(text);
+        if (isCurrent()) this.showAmbiguous(text, barcode.candidates.map(this.toPicker));
+        if (isScan || !isCurrent()) this.missed.add(text);
         return 'missing';
       }
       const product = isCurrent() ? await this.findOne(text, isScan) : undefined;
@@ -251,8 +256,14 @@ export class ProductSearch {
     const named = findMeant(candidates, text, isWhole);
     if (named) return named;
     const offSale = await this.source.searchOffSale(text);
-    const namedOffSale = findMeant([...candidates, ...offSale], text, isWhole);
-    if (namedOffSale || isWhole) return namedOffSale;
+    const all = [...candidates, ...offSale];
+    const namedOffSale = findMeant(all, text, isWhole);
+    if (namedOffSale) return namedOffSale;
+    if (isWhole) {
+      const numbered = findNumbered(all, text, isWhole);
+      if (numbered.length > 1 && this.keyword === text) this.showAmbiguous(text, numbered);
+      return undefined;
+    }
     const { hasTypedWords } = await import('./typed-words.ts');
     const isMeant = (product: PickerProduct): boolean => hasTypedWords(product, text);
     const meant = candidates.filter(isMeant);
@@ -289,8 +300,8 @@ export class ProductSearch {
   private readonly toPicker = (product: Parameters<typeof fromAdminProduct>[0]): PickerProduct =>
     fromAdminProduct(product, this.source.priceMode);
 
-  private showCandidates(keyword: string, products: readonly PickerProduct[], isWhole = true): void {
-    this.store.set({ found: { keyword, products, isWhole }, isSlow: false });
+  private showAmbiguous(keyword: string, products: readonly PickerProduct[]): void {
+    this.store.set({ found: { keyword, products, isWhole: true, isAmbiguous: true }, isSlow: false });
   }
 
   private hasMore(keyword: string): boolean {
@@ -343,7 +354,7 @@ export class ProductSearch {
       // The quick catalogue ignores the limit.
       const isWhole = limit === LIMIT || products.length !== limit;
       if (this.keyword !== keyword) return;
-      this.showCandidates(keyword, products, isWhole);
+      this.store.set({ found: { keyword, products, isWhole }, isSlow: false });
       this.searched = this.store.get().found;
     } finally {
       clearTimeout(slow);
@@ -361,12 +372,21 @@ function findMeant(
   text: string,
   isScan: boolean,
 ): PickerProduct | undefined {
-  const isNumbered = ({ code }: PickerProduct): boolean =>
-    // The shop's own tags carry only the number, such as K77 for K77卫衣.
-    (isScan && codeContainsItemNo(code, text, 'token')) ||
-    (STYLE_NUMBER.test(text) && code.match(/\d+/g)?.includes(text) === true);
-  const [numbered, another] = products.filter(isNumbered);
+  const [numbered, another] = findNumbered(products, text, isScan);
   return findNamed(products, text) ?? (another ? undefined : numbered);
+}
+
+function findNumbered(
+  products: readonly PickerProduct[],
+  text: string,
+  isScan: boolean,
+): readonly PickerProduct[] {
+  return products.filter(
+    ({ code }) =>
+      // The shop's own tags carry just that, K77 for K77卫衣.
+      (isScan && codeContainsItemNo(code, text, 'token')) ||
+      (STYLE_NUMBER.test(text) && code.match(/\d+/g)?.includes(text)),
+  );
 }
 
 function findNamed(products: readonly PickerProduct[], text: string): PickerProduct | undefined {
