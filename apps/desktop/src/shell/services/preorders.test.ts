@@ -1,5 +1,5 @@
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
-import { PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
+import { NO_SUCH_PREORDER, PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
 import { ID, newPreorder, OTHER_ID, preorder } from '@marwinto/shared/server-api/testing';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import {
@@ -10,7 +10,7 @@ import {
   openSession,
   refused,
 } from '../session/testing/signed-in.ts';
-import { listPreordersInSession, savePreorderInSession } from './preorders.ts';
+import { getPreorderDetailInSession, listPreordersInSession, savePreorderInSession } from './preorders.ts';
 import {
   createCustomerStatementShareLinkInSession,
   createDocumentTicketShareLinkInSession,
@@ -132,8 +132,12 @@ describe('preorders', () => {
   });
 
   it('that were cancelled elsewhere are told as such', async () => {
-    const { session } = openSession({ 'preorder.save': refused(404, 'NOT_FOUND', '预订单不存在或已取消') });
+    const unknown = refused(404, 'NOT_FOUND', '预订单不存在或已取消');
+    const { session, server } = openSession({ 'preorder.save': unknown, 'preorder.get': unknown });
     await expect(savePreorderInSession(session, { body: newPreorder })).rejects.toThrow(PREORDER_GONE);
+    await expect(getPreorderDetailInSession(session, ID)).rejects.toThrow(NO_SUCH_PREORDER);
+    server['preorder.get'] = refused(503, 'INTERNAL_ERROR', '服务器繁忙');
+    await expect(getPreorderDetailInSession(session, ID)).rejects.toThrow('服务器繁忙');
   });
 
   it('are for those who sell', async () => {

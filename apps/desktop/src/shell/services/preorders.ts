@@ -10,7 +10,7 @@ import type {
   PreorderListFilter,
   PreorderListPage,
 } from '@marwinto/shared/bridge';
-import { PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
+import { NO_SUCH_PREORDER, PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
 import { buildVoidReopenOrderRemark } from '@marwinto/shared/finance';
 import { resolveUnknownV2ErrorDisposition, V2_ERROR_CODES } from '@marwinto/shared/server-api';
 import { deriveRetailOperationId } from '@marwinto/shared/sync';
@@ -40,7 +40,9 @@ export function getPreorderDetailInSession(
   offline = READ.offline,
 ): Promise<PreorderDetail> {
   return inActiveShop(host, { ...READ, offline }, (shopId) =>
-    host.clients.preorderApi.getDetail(shopId, requestId),
+    host.clients.preorderApi.getDetail(shopId, requestId).catch((cause) => {
+      throw tellGone(cause, NO_SUCH_PREORDER);
+    }),
   );
 }
 
@@ -116,8 +118,8 @@ export async function confirmPreorderCheckoutInSession(
 }
 
 /** Names a cancelled preorder in the error, so that a cashier who has it on the bill can go on without it. */
-function tellGone(cause: unknown): unknown {
-  return Object(cause).code === V2_ERROR_CODES.NOT_FOUND ? new Error(PREORDER_GONE, { cause }) : cause;
+function tellGone(cause: unknown, message = PREORDER_GONE): unknown {
+  return Object(cause).code === V2_ERROR_CODES.NOT_FOUND ? new Error(message, { cause }) : cause;
 }
 
 function inActiveShop<Result>(

@@ -1,5 +1,5 @@
 import type { PreorderBody, PreorderDetail, PreorderListItem } from '@marwinto/shared/bridge';
-import { restorePreorderWithCatalogRetry } from '@marwinto/shared/documents';
+import { NO_SUCH_PREORDER, restorePreorderWithCatalogRetry } from '@marwinto/shared/documents';
 import {
   DEFAULT_PAYMENT_METHOD,
   describeLeftVoid,
@@ -154,7 +154,7 @@ export class Preorders {
   private async readPreorder(requestId: string) {
     const preorder = await account.getPreorderDetail(requestId);
     const { source, detail } = preorder;
-    if (detail.status !== 'submitted') throw new Error('预订单不存在或已处理');
+    if (detail.status !== 'submitted') throw new Error(NO_SUCH_PREORDER);
     const reopened = source === 'manual' ? await this.readReopened(detail.remark ?? '') : undefined;
     return { preorder, reopened, ...(await this.restore(detail, reopened !== undefined)) };
   }
@@ -206,8 +206,8 @@ export class Preorders {
     const { desk, checkout } = this;
     let money = '';
     const isDone = await desk.run('取消预订单失败', async () => {
-      // When the preorder can't be read it can't be cancelled either, and that failure says why.
-      money = await this.describeMoneyKept(requestId).catch(() => '');
+      // Once it is cancelled nobody could tell any more which money is to be paid back.
+      money = await this.describeMoneyKept(requestId);
       await account.cancelPreorder(requestId);
       // The goods stay on the bill and become a plain sale.
       if (this.isInHand(requestId)) checkout.releasePreorder();
@@ -356,12 +356,8 @@ async function findSaved(requestId: string): Promise<PreorderDetail | null | und
   try {
     const preorder = await account.getPreorderDetail(requestId);
     return preorder.detail.status === 'submitted' ? preorder : null;
-  } catch {
-    const isAnswering = await account.preorderCount().then(
-      () => true,
-      () => false,
-    );
-    return isAnswering ? null : undefined;
+  } catch (cause) {
+    return cause instanceof Error && cause.message.includes(NO_SUCH_PREORDER) ? null : undefined;
   }
 }
 

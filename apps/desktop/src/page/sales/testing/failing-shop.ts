@@ -1,5 +1,5 @@
 import type { DocumentPrefill, OriginalSale, PreorderInput, SaleInput } from '@marwinto/shared/bridge';
-import { PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
+import { NO_SUCH_PREORDER, PREORDER_GONE, SALE_UNCONFIRMED } from '@marwinto/shared/documents';
 import { CUT_OFF } from '@marwinto/shared/errors';
 import { buildVoidReopenOrderRemark } from '@marwinto/shared/finance';
 import { FailingTill } from '../../testing/failing-till.ts';
@@ -20,7 +20,6 @@ type Sold = Pick<SaleInput, 'items' | 'cash' | 'replacesBillNo'>;
 /** The number of the sale that the day begins with. */
 export const SOLD_BEFORE = 'SO-1';
 const LATE_MS = 7000;
-const NOT_FOUND = '预订单不存在或已取消';
 
 /** A shop whose server books sales, voids them, takes goods back and keeps preorders, and whose answers may get lost. */
 export class FailingShop {
@@ -66,7 +65,7 @@ export class FailingShop {
 
   private open(requestId: string): Preorder {
     const preorder = this.preorders.get(requestId);
-    if (!preorder || preorder.status === 'cancelled') throw new Error(NOT_FOUND);
+    if (!preorder || preorder.status === 'cancelled') throw new Error(NO_SUCH_PREORDER);
     if (preorder.status === 'finish') throw new Error('该预订单已结账');
     return preorder;
   }
@@ -117,7 +116,7 @@ export class FailingShop {
       }),
     getPreorderDetail: async (requestId) => {
       const preorder = this.preorders.get(requestId);
-      if (!preorder || preorder.status === 'cancelled') throw new Error(NOT_FOUND);
+      if (!preorder || preorder.status === 'cancelled') throw new Error(NO_SUCH_PREORDER);
       const { body, replacesBillNo, status } = preorder;
       const remark = replacesBillNo ? buildVoidReopenOrderRemark(replacesBillNo, '') : '';
       const items = body.items.map((item) => ({ ...item, amount: 0 }));
