@@ -52,6 +52,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
       <Place label="费用类目">
         <PanelHeader title="费用类目" />
         <Index
+          begins
           names={EXPENSE_TYPE_PICKER_VALUES.map(labelOf)}
           current={labelOf(expenseType)}
           onChange={(name) => {
@@ -104,6 +105,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         }
       />
       <MoneyFoot
+        bill={form.requestId}
         label={labelOf(expenseType)}
         action="确认登记费用"
         amountLabel="支出费用金额（元）"

@@ -4,6 +4,8 @@ import type { ReactNode } from 'react';
 import { Choice, Gauge, Money, NumberInput, Settle, Total } from '../controls/index.ts';
 
 export interface MoneyFootProps {
+  /** The bill in hand. Its corner goes with it, so that the keys go on where the next bill begins. */
+  readonly bill: string;
   readonly label: string;
   readonly action: string;
   readonly amountLabel: string;
@@ -24,13 +26,14 @@ export interface MoneyFootProps {
 
 /** The fields of a bill of money, and the corner that books it. */
 export function MoneyFoot(props: MoneyFootProps) {
-  const { label, action, amountLabel, amountNote, amountId, amount, onAmount } = props;
+  const { bill, label, action, amountLabel, amountNote, amountId, amount, onAmount } = props;
   const { methods, method, onMethod, disabled, isWaiting, onSubmit, before, after } = props;
   return (
     <Settle
       label={label}
       total={
         <Total
+          key={bill}
           label={label}
           figure={<Money amount={amount ?? 0} />}
           action={action}

@@ -147,6 +147,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         }
       />
       <MoneyFoot
+        bill={form.requestId}
         label={isTopUp ? '客户充值' : words.verb}
         action={mayBook ? `确认${words.verb}` : refusal}
         amountLabel={`${words.verb}金额`}

@@ -76,6 +76,8 @@ export function PartnerPanel(props: PartnerPanelProps) {
           list.type({ keyword: text });
         }}
         onSubmit={() => void take()}
+        // The name of the last one stands there still.
+        onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>

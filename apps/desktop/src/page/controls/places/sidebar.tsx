@@ -35,6 +35,7 @@ export function SidebarGroup({ children }: { readonly children: ReactNode }) {
 }
 
 export interface SidebarItemProps extends ComponentProps<'button'> {
+  readonly 'data-begins'?: boolean | undefined;
   readonly icon?: IconName;
   /** Ctrl with this digit opens it. */
   readonly shortcut?: number | undefined;
@@ -61,10 +62,12 @@ export interface IndexProps<Name extends string> {
   readonly names: readonly Name[];
   readonly current: Name | undefined;
   readonly onChange: (name: Name) => void;
+  /** Whoever opens the screen chooses here first, though it also has a search. */
+  readonly begins?: boolean;
 }
 
 /** The same beside a screen: few names, one of them open. Tab leads to that one, up and down to the others. */
-export function Index<Name extends string>({ names, current, onChange }: IndexProps<Name>) {
+export function Index<Name extends string>({ names, current, onChange, begins }: IndexProps<Name>) {
   const tabStop = current ?? names[0];
   return (
     <ul className={styles.index} onKeyDown={moveToRow}>
@@ -73,6 +76,7 @@ export function Index<Name extends string>({ names, current, onChange }: IndexPr
           <SidebarItem
             isCurrent={name === current}
             tabIndex={name === tabStop ? undefined : -1}
+            data-begins={(begins && name === tabStop) || undefined}
             onClick={() => onChange(name)}
           >
             {name}

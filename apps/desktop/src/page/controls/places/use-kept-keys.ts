@@ -1,8 +1,8 @@
 import { type RefObject, useEffect } from 'react';
 import { tabStopsOf } from '../dialogs/dialog-focus.ts';
 
-/** The search of a place, where Escape leads as well. */
-export const SEARCH = '[role="search"] input, [type="search"]';
+/** Where the work of a place begins: in what is marked so, else in its search. Escape leads there as well. */
+export const BEGINNING = '[data-begins], [role="search"] input, [type="search"]';
 
 /**
  * A button that is off while it works loses the keys: afterwards it has them again. A form that is done takes them
@@ -17,7 +17,7 @@ export function useKeptKeys(place: RefObject<HTMLElement | null>): void {
     let standing: readonly Standing[] = [];
 
     /** Focuses the field, or the search if there is none. */
-    const giveTo = (field = workspace.querySelector(SEARCH) ?? findInPlace(standing)): void => {
+    const giveTo = (field = workspace.querySelector(BEGINNING) ?? findInPlace(standing)): void => {
       const dialog = [...document.querySelectorAll('dialog[open]')].at(-1) ?? workspace;
       const isFree = document.activeElement === document.body && dialog === workspace;
       if (isFree && field instanceof HTMLElement && field.checkVisibility()) field.focus();

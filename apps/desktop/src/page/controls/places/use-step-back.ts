@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react';
 import { isComposing } from '../entry/composing.ts';
-import { SEARCH } from './use-kept-keys.ts';
+import { BEGINNING } from './use-kept-keys.ts';
 
 /**
  * Escape leads one step back, wherever the keys are: out of what was opened within the workspace, which marks its way
@@ -15,12 +15,12 @@ export function useStepBack(place: RefObject<HTMLElement | null>): void {
       const { activeElement: focused } = document;
       if (focused !== document.body && !workspace.contains(focused)) return;
       // A search is emptied first.
-      if (focused instanceof HTMLInputElement && focused.matches(SEARCH) && focused.value) return;
+      if (focused instanceof HTMLInputElement && focused.matches(BEGINNING) && focused.value) return;
       event.preventDefault();
       const ways = [...workspace.querySelectorAll<HTMLButtonElement>('[data-back]')];
       const way = ways.findLast((button) => button.checkVisibility());
       if (way) way.click();
-      else workspace.querySelector<HTMLElement>(SEARCH)?.focus();
+      else workspace.querySelector<HTMLElement>(BEGINNING)?.focus();
     }
     window.addEventListener('keydown', stepBack);
     return () => window.removeEventListener('keydown', stepBack);
