@@ -26,7 +26,8 @@ function useProductScreen(id: 'products' | 'product-create', { session, settings
 }
 
 function Products(props: TillScreenProps) {
-  return <ProductAdmin {...useProductScreen('products', props)} />;
+  const created = useScreenRequest('products');
+  return <ProductAdmin {...useProductScreen('products', props)} created={created} />;
 }
 
 /** For whoever misses a product elsewhere: he gets it, and goes on there. */

@@ -135,6 +135,7 @@ it.each(['新的一单', '退换货'])('finds goods that were missing once they 
   await page.getByText('没有找到「W66」').waitFor();
   products = [findProduct('W66')];
   await page.getByRole('button', { name: '添加商品' }).click();
+  await page.getByText('新商品已创建').waitFor();
   await page.getByText('W66 羊绒围巾').waitFor();
 });
 

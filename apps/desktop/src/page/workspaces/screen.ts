@@ -1,6 +1,7 @@
 import type {
   AdminPartnerItem,
   AdminProductRecord,
+  SavedProduct,
   SessionSnapshot,
   SettingsView,
 } from '@marwinto/shared/bridge';
@@ -9,6 +10,9 @@ import { type ComponentType, createContext, use, useEffect, useEffectEvent } fro
 import { type Store, type Till, useStore } from '../state/index.ts';
 import type { ShellBusinessSettings } from './business-settings.ts';
 import type { WorkspaceId } from './workspaces.ts';
+
+/** Told wherever the user is once a new product is saved. */
+export const PRODUCT_CREATED = '新商品已创建';
 
 export interface OrderCopy {
   readonly billNo: string;
@@ -60,6 +64,8 @@ export interface ScreenRequests {
   readonly partners: WantedPartner;
   readonly suppliers: WantedPartner;
   readonly 'product-create': KnownProduct;
+  /** Shows what was created for nobody who waits for it. */
+  readonly products: { readonly created: SavedProduct };
   readonly 'sales-aftersales': { readonly billNo: string };
   readonly 'inventory-check': GoodsToCount;
   /** The day whose figures are shown. */
@@ -82,7 +88,7 @@ export interface WorkspaceNavigation {
   /** Opens the form for a new product. `onCreated` gets the product, and the user returns to where it was asked for. */
   createProduct(onCreated?: (product: AdminProductRecord) => void, known?: KnownProduct): void;
   /** Ends the form for a new product, with or without a product. */
-  leaveProductForm(created?: AdminProductRecord): void;
+  leaveProductForm(created?: SavedProduct): void;
   /** While a screen holds lines that aren't submitted, closing the window asks first. */
   setDirty(id: string, isDirty: boolean): void;
   /** Takes over settings that were read anew, for all screens. */

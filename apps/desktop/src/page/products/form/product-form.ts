@@ -18,7 +18,7 @@ import {
   Store,
   WITHOUT_LATEST_CHANGES,
 } from '../../state/index.ts';
-import type { KnownProduct } from '../../workspaces/index.ts';
+import { type KnownProduct, PRODUCT_CREATED } from '../../workspaces/index.ts';
 import { followImages, followProduct } from './follow-product.ts';
 import {
   chooseMeasureUnit,
@@ -275,7 +275,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
       const isCorrected = !isSame(typed, this.typed);
       this.close();
       desk.setStatus(
-        `${product ? '商品资料已更新' : '新商品已创建'}${isCorrected ? WITHOUT_LATEST_CHANGES : ''}`,
+        `${product ? '商品资料已更新' : PRODUCT_CREATED}${isCorrected ? WITHOUT_LATEST_CHANGES : ''}`,
       );
       this.onSaved(saved);
     });

@@ -1,4 +1,4 @@
-import type { AdminProductRecord } from '@marwinto/shared/bridge';
+import type { SavedProduct } from '@marwinto/shared/bridge';
 import { use, useEffect, useEffectEvent, useRef } from 'react';
 import { DEFAULT_SCANNER, useFocusOnReturn } from '../../bills/index.ts';
 import { ConfirmationContext, confirmDiscard, Workspace } from '../../controls/index.ts';
@@ -12,8 +12,7 @@ import type { ProductAdminProps } from './product-admin.tsx';
 import { ProductEditor } from './product-editor.tsx';
 
 export interface NewProductProps extends ProductAdminProps {
-  /** Gets undefined if the product is saved, but can't be read. */
-  readonly onSaved: (product: AdminProductRecord | undefined) => void;
+  readonly onSaved: (saved: SavedProduct) => void;
   readonly onCancel: () => void;
   /** What is known of the missing product, such as its barcode. Each request is followed once. */
   readonly known?: Numbered<KnownProduct> | undefined;
@@ -26,9 +25,7 @@ export function NewProduct(props: NewProductProps) {
   const latest = useRef(onSaved);
   const rights = rightsOf(permissions);
   const lists = useOnce(() => new ProductLists());
-  const form = useOnce(
-    () => new ProductForm(new Desk('商品保存失败'), ({ product }) => latest.current(product)),
-  );
+  const form = useOnce(() => new ProductForm(new Desk('商品保存失败'), (saved) => latest.current(saved)));
   const isOpen = useStore(form.store, (state) => state.isOpen);
   const confirm = use(ConfirmationContext);
   const codeField = useRef<HTMLInputElement>(null);

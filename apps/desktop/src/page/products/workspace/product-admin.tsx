@@ -1,7 +1,7 @@
-import type { ScannerPreferences } from '@marwinto/shared/bridge';
+import type { SavedProduct, ScannerPreferences } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import type { MeasureDimension } from '@marwinto/shared/units';
-import { type KeyboardEvent, type RefObject, use, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, use, useEffect, useRef } from 'react';
 import { DEFAULT_SCANNER, rememberValue, useFocusOnReturn, useScans } from '../../bills/index.ts';
 import {
   Choice,
@@ -16,7 +16,7 @@ import {
   Workspace,
 } from '../../controls/index.ts';
 import { DeskMessages, type KeptText, useOnce, useStore } from '../../state/index.ts';
-import { useRefresh } from '../../workspaces/index.ts';
+import { type Numbered, useRefresh } from '../../workspaces/index.ts';
 import { SALE_STATUSES } from '../product-texts.ts';
 import { rightsOf } from '../rights.ts';
 import { DeleteProduct, ProductMessages } from './delete-product.tsx';
@@ -34,6 +34,8 @@ export interface ProductAdminProps {
   readonly scanner?: ScannerPreferences;
   /** The kept draft of the form; absent until it is read, or where nothing is kept. */
   readonly kept?: KeptText | undefined;
+  /** What was created in the form by itself. Each is shown once. */
+  readonly created?: Numbered<{ readonly created: SavedProduct }> | undefined;
 }
 
 /** The shop's products: found, looked at, created and changed. */
@@ -53,6 +55,10 @@ export function ProductAdmin(props: ProductAdminProps) {
   form.specAxisLabels = specAxisLabels;
 
   useRefresh(archive.refresh);
+  const { created } = props;
+  useEffect(() => {
+    if (created) archive.showCreated(created.created);
+  }, [archive, created]);
   useFocusOnReturn(search, 'products', desk);
   useFocusOnReturn(search, 'products', archive.batch.desk);
 

@@ -3,6 +3,7 @@ import { account } from '../../account.ts';
 import { Covers } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
 import { Desk, PagedList, Store } from '../../state/index.ts';
+import { PRODUCT_CREATED } from '../../workspaces/index.ts';
 import { ProductBatch } from '../batch/index.ts';
 import { ProductForm } from '../form/index.ts';
 import { ProductLists } from '../product-lists.ts';
@@ -148,6 +149,12 @@ export class ProductArchive {
       },
       { success: `商品「${code}」已删除` },
     );
+  }
+
+  /** A form that is open here stays, and the news lies over it. */
+  showCreated(saved: SavedProduct): void {
+    if (!this.form.store.get().isOpen) this.showSaved(saved);
+    this.desk.setStatus(PRODUCT_CREATED);
   }
 
   private showSaved({ product }: SavedProduct): void {

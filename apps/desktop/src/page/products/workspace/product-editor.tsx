@@ -1,10 +1,10 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
-import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react';
+import { type ReactNode, type RefObject, useEffect, useId, useRef } from 'react';
 import { useScanGuard } from '../../bills/index.ts';
 import {
   Button,
-  leadToCorner,
+  leadFieldsToCorner,
   Messages,
   Notice,
   PanelBody,
@@ -61,15 +61,14 @@ export function ProductEditor(props: ProductEditorProps) {
     void form.scan(identity, isMeant);
   }
 
-  function handleKey(event: KeyboardEvent<HTMLElement>): void {
-    const { target, currentTarget } = event;
-    const isField = target instanceof HTMLInputElement && !['checkbox', 'file'].includes(target.type);
-    if (isField && currentTarget.contains(target) && !event.defaultPrevented) leadToCorner(event);
-  }
-
   return (
     <>
-      <Place ref={place} label={product ? '编辑商品' : title} surface="workspace" onKeyDown={handleKey}>
+      <Place
+        ref={place}
+        label={product ? '编辑商品' : title}
+        surface="workspace"
+        onKeyDown={leadFieldsToCorner}
+      >
         <PanelHeader title={title} actions={actions}>
           {facts}
         </PanelHeader>

@@ -25,7 +25,7 @@ import {
   useGivenPictures,
 } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
-import type { KnownProduct, WorkspaceNavigation } from '../../workspaces/index.ts';
+import { type KnownProduct, PRODUCT_CREATED, type WorkspaceNavigation } from '../../workspaces/index.ts';
 import { type Checkout, NO_NEXT_BILL } from '../checkout/checkout.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { CounterRights } from '../desk/rights.ts';
@@ -106,7 +106,10 @@ export function CheckoutTab(props: CheckoutTabProps) {
   function createProduct(known: KnownProduct): void {
     const onCreated = isImporting
       ? (product: AdminProductRecord) => void photos.take(fromAdminProduct(product, 'retail'))
-      : checkoutSearch.readAgain;
+      : () => {
+          desk.setStatus(PRODUCT_CREATED);
+          void checkoutSearch.readAgain();
+        };
     onManageProducts?.(onCreated, known);
   }
 

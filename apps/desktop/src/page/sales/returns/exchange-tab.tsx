@@ -38,7 +38,7 @@ import {
   TableGroup,
 } from '../../controls/index.ts';
 import { usePassing, useStore } from '../../state/index.ts';
-import type { WorkspaceNavigation } from '../../workspaces/index.ts';
+import { PRODUCT_CREATED, type WorkspaceNavigation } from '../../workspaces/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -96,6 +96,11 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
     [exchange, exchangeSearch, goOn, target],
   );
 
+  function noteCreated(): void {
+    desk.setStatus(PRODUCT_CREATED);
+    void exchangeSearch.readAgain();
+  }
+
   async function submit(): Promise<void> {
     await exchange.submitDualExchange();
     focusMissingPrice(bill.current, exchange.bills);
@@ -128,7 +133,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           covers={covers}
           lines={lines}
           actions={actions}
-          onCreateProduct={onManageProducts && ((known) => onManageProducts(exchangeSearch.readAgain, known))}
+          onCreateProduct={onManageProducts && ((known) => onManageProducts(noteCreated, known))}
           onLeave={goOn}
           tools={
             rights.canViewProducts && (
