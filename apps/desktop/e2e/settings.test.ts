@@ -72,7 +72,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await openSection('门店管理');
     await owner.choose('改名');
     await page.keyboard.insertText('岚记女装');
-    await owner.press('Enter');
+    await owner.press('Enter', 'Enter');
     await page.getByText('老板 · 岚记女装').waitFor();
 
     await backToIndex();
@@ -114,7 +114,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
       await owner.press('Space');
     }
     await type('角色名称', '收银员');
-    await owner.press('Enter');
+    await owner.press('Enter', 'Enter');
     await page.getByText('新角色已创建').waitFor();
 
     await backToIndex();
@@ -165,7 +165,7 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     await backToIndex();
     await openSection('门店管理');
     await type('新门店名称', '二店');
-    await owner.press('Enter', 'Tab', 'Enter');
+    await owner.press('Enter', 'Enter', 'Tab', 'Enter');
     await page.getByText('新门店已创建').waitFor();
     await backToIndex();
     await openSection('账号与门店');

@@ -80,14 +80,13 @@ export function AnalyticsQuestions({ ref, initiallyOpen = false }: AnalyticsQues
       <Settle
         label="提问"
         rows={1}
-        onSubmit={() => void chat.ask()}
         total={
           <Total
-            type="submit"
             size="s"
             action={isBusy ? '分析中…' : '提问'}
             isWaiting={!question.trim()}
             disabled={isBusy || !question.trim()}
+            onClick={() => void chat.ask()}
           />
         }
       >

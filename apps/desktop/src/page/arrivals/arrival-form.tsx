@@ -4,6 +4,7 @@ import {
   Field,
   Fields,
   FormPart,
+  leadFieldsToCorner,
   Messages,
   OfferedNames,
   PanelBody,
@@ -22,15 +23,13 @@ export interface ArrivalFormProps {
   readonly draft: ArrivalDraft;
 }
 
-const FORM = 'new-arrival';
-
 /** A post as it is written: pictures first. */
 export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
   const { isBusy } = useStore(arrivals.desk.store);
   const { title, description, marketplace, category, shopAddress, images } = draft;
   const heading = draft.id ? '编辑新款' : '发布新款';
   return (
-    <Place label={heading} surface="workspace" id={FORM} onSubmit={() => void arrivals.publish()}>
+    <Place label={heading} surface="workspace" onKeyDown={leadFieldsToCorner}>
       <PanelHeader title={heading} />
       <PanelBody>
         <FormPart title="图片" notes={<p>1 到 3 张</p>}>
@@ -115,12 +114,11 @@ export function ArrivalFormFoot({
       total={
         <Total
           size="s"
-          type="submit"
-          form={FORM}
           label={isChanged ? '有修改未发布' : draft.id ? '没有修改' : '新款'}
           action={draft.id ? '保存新款' : '发布新款'}
           disabled={isBusy}
           isWaiting={problemOf(draft) !== undefined}
+          onClick={() => void arrivals.publish()}
         />
       }
     >

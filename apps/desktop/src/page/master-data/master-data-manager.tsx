@@ -1,6 +1,6 @@
 import type { DictionaryType, MasterDataEntry } from '@marwinto/shared/bridge';
 import type { SpecAxisLabels } from '@marwinto/shared/sku';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import {
   Button,
   Choice,
@@ -46,6 +46,7 @@ export function MasterDataManager(props: MasterDataManagerProps) {
   const { type, entries, newName } = useStore(data.store);
   const { isBusy } = useStore(data.desk.store);
   const isLocked = disabled || isBusy;
+  const nameField = useRef<HTMLInputElement>(null);
   const { noun } = data;
   const rights = rightsOf(type, permissions);
 
@@ -90,19 +91,22 @@ export function MasterDataManager(props: MasterDataManagerProps) {
       <Settle
         rows={1}
         label={`新增${noun}`}
-        onSubmit={() => void data.add()}
         total={
           <Total
             size="s"
-            type="submit"
             label={newName.trim() || `新${noun}`}
             action="添加"
             disabled={isLocked || !rights.canAdd || !newName.trim()}
+            onClick={() => {
+              void data.add();
+              nameField.current?.focus();
+            }}
           />
         }
       >
         <Gauge label={`新增${noun}`} span="wide">
           <input
+            ref={nameField}
             data-kind="text"
             autoComplete="off"
             placeholder={rights.canAdd ? `输入${noun}名称` : `当前账号无权新增${noun}`}

@@ -9,7 +9,7 @@ it('adds, renames and deletes by the keys alone', async () => {
   await field.fill('  ');
   await field.press('Enter');
   await field.fill(' 直播间 ');
-  await field.press('Enter');
+  for (const key of ['Enter', 'Enter']) await page.keyboard.press(key);
   await page.getByText('已新增客户标签「直播间」').waitFor();
   await expect.poll(() => field.inputValue()).toBe('');
 
@@ -76,7 +76,7 @@ it('takes the next name while the last one is added', async () => {
   });
   const field = page.getByRole('textbox', { name: '新增颜色' });
   await field.fill('雾霾蓝');
-  await field.press('Enter');
+  for (const key of ['Enter', 'Enter']) await page.keyboard.press(key);
   await page.keyboard.type('焦糖色');
   await page.getByText('已新增颜色「雾霾蓝」').waitFor();
   await expect.poll(() => screens.calls('listMasterData')).toHaveLength(2);

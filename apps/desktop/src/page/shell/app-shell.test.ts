@@ -380,6 +380,26 @@ it('begins each new product with its code', async () => {
   }
 });
 
+it('opens the expenses where the next one begins, not in the search of the last ones', async () => {
+  const page = await screens.show('首页', FINANCE);
+  await page.getByRole('navigation').getByRole('button', { name: '费用' }).click();
+  const first = page.getByRole('region', { name: '费用类目' }).locator('[aria-current]');
+  await expect.poll(() => first.evaluate((type) => type === document.activeElement)).toBe(true);
+});
+
+it('shows a product that was created from the home screen, and says that it is saved', async () => {
+  const product = findProduct('W66');
+  const page = await screens.show('首页', {
+    saveProduct: async () => ({ businessId: product.businessId, product }),
+    readProduct: async () => product,
+  });
+  await page.getByRole('button', { name: '添加商品' }).click();
+  await page.getByLabel('款号').fill(product.code);
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await page.getByText('新商品已创建').filter({ visible: true }).waitFor();
+  await page.getByRole('heading', { name: product.code }).filter({ visible: true }).waitFor();
+});
+
 it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {
   const page = await screens.show('首页');
   await page.getByText('今日净销售额').waitFor();

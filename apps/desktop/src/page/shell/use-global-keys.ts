@@ -59,6 +59,9 @@ export function focusSearch(): boolean {
   return field !== undefined;
 }
 
+/** Where a workspace begins that has a search for something else. */
+const BEGINNING = '[data-begins]';
+
 /** The elements that get the keyboard in a workspace without a search: the marked one, else the first button. */
 const FIRST_FIELDS = ['[data-autofocus]', 'button:enabled:not([tabindex="-1"])'];
 
@@ -82,7 +85,9 @@ export function useKeysOnOpening(workspace: string, isThere: boolean): void {
       // A screen may first read what was written down of its forms.
       if (!place) lookSoon();
       else if (!place.contains(document.activeElement) && !document.querySelector('dialog[open]')) {
-        if (!focusSearch()) focusFirst(place);
+        const beginning = place.querySelector<HTMLElement>(BEGINNING);
+        if (beginning) beginning.focus();
+        else if (!focusSearch()) focusFirst(place);
       }
     }
     lookSoon();

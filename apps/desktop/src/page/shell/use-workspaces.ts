@@ -76,10 +76,11 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
         returnTo.current = shown.current;
         openWith('product-create', known);
       },
-      leaveProductForm(product) {
-        if (product) created.current?.(product);
+      leaveProductForm(saved) {
+        if (saved?.product) created.current?.(saved.product);
         created.current = undefined;
-        open(returnTo.current);
+        if (saved && returnTo.current === 'products') openWith('products', { created: saved });
+        else open(returnTo.current);
         returnTo.current = 'products';
       },
       settingsLoaded,

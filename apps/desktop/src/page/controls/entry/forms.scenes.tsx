@@ -14,6 +14,7 @@ import {
   FigureText,
   FormPart,
   Images,
+  leadFieldsToCorner,
   Notice,
   PanelBody,
   PanelHeader,
@@ -95,7 +96,7 @@ function ProductForm() {
           </Products>
         </PanelBody>
       </Place>
-      <Place label="编辑商品" surface="workspace" id="product" onSubmit={() => undefined}>
+      <Place label="编辑商品" surface="workspace" onKeyDown={leadFieldsToCorner}>
         <PanelHeader
           title="M307 加绒连帽卫衣"
           actions={
@@ -115,9 +116,7 @@ function ProductForm() {
       <Settle
         label="保存"
         rows={1}
-        total={
-          <Total id="save" size="s" type="submit" form="product" label="有修改未保存" action="保存商品" />
-        }
+        total={<Total id="save" size="s" label="有修改未保存" action="保存商品" />}
       >
         <Toolbar>
           <Button>取消</Button>

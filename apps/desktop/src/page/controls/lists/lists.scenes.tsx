@@ -179,10 +179,7 @@ function Document({ bill }: { readonly bill: Bill }) {
       <Settle
         size="s"
         label="收款"
-        onSubmit={() => undefined}
-        total={
-          <Total type="submit" label="未收" figure={<Money amount={4844} />} action="现金收齐余款 4,844 元" />
-        }
+        total={<Total label="未收" figure={<Money amount={4844} />} action="现金收齐余款 4,844 元" />}
       >
         <p>
           <span>备注</span>周五德邦到付，货到后补齐尾款

@@ -17,3 +17,10 @@ export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
     ?.querySelector<HTMLElement>('[data-corner]')
     ?.focus({ focusVisible: true });
 }
+
+/** Enter leads on from the fields of a whole form. A box to tick and a button for files have an Enter of their own. */
+export function leadFieldsToCorner(event: KeyboardEvent<HTMLElement>): void {
+  const { target, currentTarget } = event;
+  const isField = target instanceof HTMLInputElement && !['checkbox', 'file'].includes(target.type);
+  if (isField && currentTarget.contains(target) && !event.defaultPrevented) leadToCorner(event);
+}

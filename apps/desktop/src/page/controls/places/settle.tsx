@@ -1,5 +1,5 @@
 import type { KeyboardEvent, MouseEvent, ReactNode } from 'react';
-import { leadToMistake, submitting } from '../entry/submit.ts';
+import { leadToMistake } from '../entry/submit.ts';
 import styles from './settle.module.css';
 import { isPressToSettle, leadToCorner } from './settle-key.ts';
 
@@ -11,37 +11,31 @@ export interface SettleProps {
   readonly rows?: 1;
   /** The corner, a `<Total>`. */
   readonly total: ReactNode;
-  /** Lets Enter in a field submit. The corner must then be of type submit. */
-  readonly onSubmit?: (() => void) | undefined;
   /** Gauges and choices. */
   readonly children?: ReactNode;
   /** The bill that the fields belong to. For another one they begin anew, even where they hold an invalid text. */
   readonly bill?: string;
 }
 
-/** The foot: what is still to be said about the thing in hand, and the corner, which Ctrl Enter presses here. */
-export function Settle({ label, size, rows, total, onSubmit, children, bill }: SettleProps) {
-  const attributes = {
-    className: styles.settle,
-    'aria-label': label,
-    'data-size': size,
-    'data-rows': rows,
-    onKeyDown: handleKey,
-    onClickCapture: holdCorner,
-  };
-  const content = (
-    <>
+/**
+ * The foot: what is still to be said about the thing in hand, and the corner, to which Enter leads from each field, and
+ * which Ctrl Enter presses here.
+ */
+export function Settle({ label, size, rows, total, children, bill }: SettleProps) {
+  return (
+    <section
+      className={styles.settle}
+      aria-label={label}
+      data-size={size}
+      data-rows={rows}
+      onKeyDown={handleKey}
+      onClickCapture={holdCorner}
+    >
       <div key={bill} className={styles.settleFields}>
         {children}
       </div>
       {total}
-    </>
-  );
-  if (!onSubmit) return <section {...attributes}>{content}</section>;
-  return (
-    <form {...attributes} noValidate onSubmit={submitting(onSubmit)}>
-      {content}
-    </form>
+    </section>
   );
 }
 

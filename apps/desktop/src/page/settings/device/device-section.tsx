@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import {
   Button,
+  leadFieldsToCorner,
   Messages,
   Notice,
   PanelBody,
@@ -17,7 +18,6 @@ import { PrinterPart } from './printer-part.tsx';
 import { isNetworkTransport, lacksPrinter } from './printers.ts';
 import { ScannerPart } from './scanner-part.tsx';
 
-const FORM_ID = 'device-settings';
 const IPV4 = /^(\d{1,3}\.){3}\d{1,3}$/;
 
 /** The printer and the scanner of this computer. */
@@ -44,12 +44,7 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
 
   return (
     <>
-      <Place
-        id={FORM_ID}
-        label="打印与扫码"
-        surface="workspace"
-        onSubmit={() => submit(() => void settings.saveDevice())}
-      >
+      <Place label="打印与扫码" surface="workspace" onKeyDown={leadFieldsToCorner}>
         <PanelHeader
           title="打印与扫码"
           actions={
@@ -77,12 +72,11 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
         total={
           <Total
             size="s"
-            type="submit"
-            form={FORM_ID}
             label={isChanged ? '有修改未保存' : '只对这台电脑有效'}
             action="保存设备设置"
             isWaiting={!isChanged}
             disabled={saving.isBusy}
+            onClick={() => submit(() => void settings.saveDevice())}
           />
         }
       >

@@ -22,6 +22,9 @@ it('gives a new member the role with the fewest rights, and one shop to begin in
   await page.getByLabel('新员工姓名').fill('陈雨欣');
   await page.getByLabel('手机号').fill('15858211307');
   await page.getByLabel('手机号').press('Enter');
+  // Shop and role come after it.
+  expect(await screens.calls('addStaffMember')).toEqual([]);
+  await page.keyboard.press('Enter');
   await page.getByText('员工已添加').waitFor();
   await page.getByRole('list', { name: '员工列表' }).getByText('陈雨欣').waitFor();
   const shopRoles = [{ shopId: '四季青一店', roleId: '仓管', isDefault: true }];
@@ -119,19 +122,20 @@ it('opens no shop for a blank name or for goods that were scanned', async () => 
   expect(await screens.calls('createOrgShop')).toEqual([]);
   await name.pressSequentially('下沙奥莱店', { delay: 80 });
   // An Enter too many opens no shop, since none can be deleted.
-  await page.keyboard.press('Enter');
+  for (const _ of ['to the corner', 'there']) await page.keyboard.press('Enter');
   await page.getByText('新建门店「下沙奥莱店」？').waitFor();
   await page.keyboard.press('Enter');
   expect(await screens.calls('createOrgShop')).toEqual([]);
   await name.press('Enter');
+  await page.keyboard.press('Enter');
   await page.getByRole('button', { name: '确认新建' }).click();
   await page.getByText('新门店已创建').waitFor();
   await page.getByRole('heading', { name: '下沙奥莱店' }).waitFor();
 });
 
 it.each([
-  ['门店', 'createOrgShop', { 新门店名称: '一店' }, ['Enter', 'Tab', 'Enter']],
-  ['员工', 'addStaffMember', { 新员工姓名: '张敏', 手机号: '13800000001' }, ['Enter']],
+  ['门店', 'createOrgShop', { 新门店名称: '一店' }, ['Enter', 'Enter', 'Tab', 'Enter']],
+  ['员工', 'addStaffMember', { 新员工姓名: '张敏', 手机号: '13800000001' }, ['Enter', 'Enter']],
 ])(
   'takes the next name while the last one is added, which stays when it is refused: %s',
   async (scene, operation, fields, keys) => {

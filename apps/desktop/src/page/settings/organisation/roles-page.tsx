@@ -34,7 +34,6 @@ import { flattenPermissionTree, groupByRoot, tickPermission } from './permission
 import styles from './rights.module.css';
 import { useServerNote } from './use-server-note.ts';
 
-const FORM_ID = 'role-settings';
 const SELLING = 'sales.create';
 const PRINTING = 'settings.print.view';
 
@@ -55,12 +54,7 @@ export function RolesPage({ organisation }: { readonly organisation: Organisatio
   const isOpen = online && mayChange === true && shown?.isSystem === false;
   return (
     <>
-      <Place
-        id={FORM_ID}
-        label="角色与权限"
-        surface="workspace"
-        onSubmit={() => void (isOpen && shown && organisation.saveRole(shown.id))}
-      >
+      <Place label="角色与权限" surface="workspace">
         <PanelHeader
           title="角色与权限"
           note={note}
@@ -225,8 +219,6 @@ function RoleFoot({ organisation, role }: RoleProps) {
       total={
         <Total
           size="s"
-          type="submit"
-          form={FORM_ID}
           label={
             isComplete
               ? isNew
@@ -236,6 +228,7 @@ function RoleFoot({ organisation, role }: RoleProps) {
           }
           action={isNew ? '新建角色' : '保存角色权限'}
           disabled={isBusy || changes === 0 || !isComplete}
+          onClick={() => void organisation.saveRole(role.id)}
         />
       }
     >
@@ -245,7 +238,6 @@ function RoleFoot({ organisation, role }: RoleProps) {
           // biome-ignore lint/a11y/noAutofocus: the button that was pressed asks for the name.
           autoFocus={isNew}
           autoComplete="off"
-          form={FORM_ID}
           value={name}
           onChange={(event) => organisation.changeRole(role.id, { name: event.target.value })}
         />
@@ -254,7 +246,6 @@ function RoleFoot({ organisation, role }: RoleProps) {
         <input
           data-kind="text"
           autoComplete="off"
-          form={FORM_ID}
           value={description}
           onChange={(event) => organisation.changeRole(role.id, { description: event.target.value })}
         />

@@ -1,4 +1,4 @@
-import { use } from 'react';
+import { use, useRef } from 'react';
 import {
   Button,
   ConfirmationContext,
@@ -97,14 +97,13 @@ function RenameFoot({ organisation }: Pick<ShopsPageProps, 'organisation'>) {
       key={shop.id}
       rows={1}
       label="门店改名"
-      onSubmit={() => void organisation.renameShop()}
       total={
         <Total
           size="s"
-          type="submit"
           label={known}
           action="保存门店名称"
           disabled={isBusy || !shop.name.trim() || shop.name.trim() === known}
+          onClick={() => void organisation.renameShop()}
         />
       }
     >
@@ -131,24 +130,28 @@ function RenameFoot({ organisation }: Pick<ShopsPageProps, 'organisation'>) {
 
 function NewShopFoot({ organisation }: Pick<ShopsPageProps, 'organisation'>) {
   const { newShop } = useStore(organisation.store);
+  const nameField = useRef<HTMLInputElement>(null);
   const { isBusy } = useStore(organisation.desk.store);
   return (
     <Settle
       rows={1}
       label="新建门店"
-      onSubmit={() => void organisation.createShop()}
       total={
         <Total
           size="s"
-          type="submit"
           label="建好后只能改名，不能删除"
           action="新建门店"
           disabled={isBusy || !newShop.trim()}
+          onClick={() => {
+            nameField.current?.focus();
+            void organisation.createShop();
+          }}
         />
       }
     >
       <Gauge label="新门店名称" span="wide">
         <input
+          ref={nameField}
           data-kind="text"
           autoComplete="off"
           maxLength={LONGEST_NAME}

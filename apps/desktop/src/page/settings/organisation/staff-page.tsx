@@ -154,14 +154,13 @@ function StaffFoot({ organisation, staff }: StaffProps) {
     <Settle
       rows={1}
       label="保存"
-      onSubmit={() => void (isChanged && organisation.saveStaff(id))}
       total={
         <Total
           size="s"
-          type="submit"
           label={isChanged ? `${name} · 有修改未保存` : name}
           action="保存员工"
           disabled={isBusy || !isChanged}
+          onClick={() => void organisation.saveStaff(id)}
         />
       }
     >
@@ -195,17 +194,16 @@ function NewStaffFoot({ organisation }: Pick<StaffProps, 'organisation'>) {
     <Settle
       rows={1}
       label="添加员工"
-      onSubmit={() => {
-        void organisation.addStaff();
-        nameField.current?.focus();
-      }}
       total={
         <Total
           size="s"
-          type="submit"
           label={role ? `${role.name} · ${role.permissions.length} 项权限` : '还没有角色'}
           action="添加员工"
           disabled={isBusy || !shop || !role || !name.trim() || !phone.trim()}
+          onClick={() => {
+            void organisation.addStaff();
+            nameField.current?.focus();
+          }}
         />
       }
     >
