@@ -19,7 +19,7 @@ const CORRECTIONS = [
     known: { name: '恒泰老厂' },
     correction: { name: '恒泰' },
     added: { name: '恒泰' },
-    notices: ['恒泰~2: 名称「恒泰」已由其他设备用于另一家供应商，本供应商已改为「恒泰~2」，请核对'],
+    notices: ['恒泰~2: 名称「恒泰」已用于另一家供应商，本供应商已改为「恒泰~2」，请核对'],
   },
 ];
 
@@ -54,6 +54,25 @@ describe.each(MOMENTS)('two tills, of which the first pushes %s the second', (mo
     expect(ofWhom).toEqual([partner.id]);
   });
 });
+
+it.each(MOMENTS)(
+  'a supplier who can not be renamed, because another till pushes that name %s, is not taken for the new one with his old name',
+  async (moment) => {
+    const shop = await openShop();
+    const { one, other } = shop;
+    const known = one.desk.row('suppliers', { name: '恒泰' });
+    await one.write(created({ suppliers: [known] }));
+    await shop.agree();
+    await one.write(created({ suppliers: [one.desk.row('suppliers', { name: '恒泰老厂' })] }));
+    const added = other.desk.row('suppliers', { name: '恒泰' });
+    await other.write(updated('suppliers', { ...known, name: '恒泰老厂' }));
+    await other.write(created({ suppliers: [added] }));
+    await pushInTurn(shop, moment);
+    await shop.agree();
+    expect(other.values('suppliers', 'id')).toEqual(expect.arrayContaining([known.id, added.id]));
+    expect(other.values('suppliers', 'name').toSorted()).toEqual(['恒泰', '恒泰老厂', '恒泰~2'].toSorted());
+  },
+);
 
 it('one whose upload nobody has confirmed is not taken for the new one whose number he got since', async () => {
   const shop = await openShop();

@@ -27,7 +27,9 @@ function keepApart(database: Database, { table, localId, serverRecord }: MergeCo
   const partner = collection.findOptional(localId);
   const known = collection.findOptional(String(serverRecord.id));
   const isNew = partner?.raw._status === 'created';
-  if (!isNew || known?.raw.is_deleted !== false || known.raw.name === partner.raw.name) return false;
+  if (!isNew || known?.raw.is_deleted !== false) return false;
+  // A customer may have been entered anew with his new number. A supplier's name was free when the new one got it.
+  if (table === 'customers' && known.raw.name === partner.raw.name) return false;
 
   const { columns, reason } = findOwnIdentity(database, partner.raw, String(serverRecord.name));
   const change = partner.prepareUpdate((row) => {
@@ -62,7 +64,7 @@ const OWN_IDENTITIES: Readonly<
     const ownName = `${name}~${number}`;
     return {
       columns: { name: ownName, pinyin: deriveFullPinyin(ownName) },
-      reason: `名称「${name}」已由其他设备用于另一家供应商，本供应商已改为「${ownName}」，请核对`,
+      reason: `名称「${name}」已用于另一家供应商，本供应商已改为「${ownName}」，请核对`,
     };
   },
 };
