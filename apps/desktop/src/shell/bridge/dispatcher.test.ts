@@ -358,9 +358,22 @@ it('a preorder that was sold is answered as sold, also when its rows can not be 
   expect(await ask('confirmPreorderSale', sale, ' r1 ', 'v2')).toEqual({ billNo: 'SO1' });
   expect(actions).toEqual([
     { name: 'preparePreorderCheckout', args: [sale, 'r1'] },
-    { name: 'sync', args: [] },
     { name: 'carryOverMoney', args: ['SO0', 'SO1'] },
+    { name: 'sync', args: [] },
   ]);
+});
+
+it('a cashier who has sold a preorder waits five seconds at most for what follows', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { ask, session } = openBridge(
+    ({ name }) => name === 'carryOverMoney' && new Promise(() => undefined),
+  );
+  vi.spyOn(session, 'confirmPreorderCheckout').mockResolvedValue({ billNo: 'SO1' } as never);
+  const sold = vi.fn();
+  void ask('confirmPreorderSale', { ...SALE, replacesBillNo: 'SO0' }, 'r1').then(sold);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(sold).toHaveBeenCalledWith({ billNo: 'SO1' });
 });
 
 it('the page hears of a change of its account that it did not make itself', () => {

@@ -1,3 +1,4 @@
+import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import type { PREORDER_OPERATIONS } from '@marwinto/shared/bridge';
 import {
@@ -21,10 +22,17 @@ export function preorderServices(
   session: DesktopSession,
   { printPreorder, openDrawer }: Pick<TicketPrinters, 'printPreorder' | 'openDrawer'>,
 ) {
-  /** The server has booked the sale. Its rows are worth a moment, so that the ticket can be printed. */
-  async function fetchSale(): Promise<void> {
-    const news = catalog.run('sync', []).catch(() => undefined);
-    await settledWithin(news, NEWS_LIMIT_MS);
+  /** Fetches the rows of a sale that the server has booked, so that the ticket can be printed. */
+  async function fetchSale(billNo: string, replacesBillNo: string | undefined): Promise<void> {
+    // Noted first, because the synchronisation then moves the money, even if it only succeeds after a restart.
+    if (replacesBillNo) {
+      await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch((error: unknown) => {
+        // The sale stands, and the money stays to the customer's credit, where anybody may allocate it.
+        recordSessionDiagnostic('preorder.money_not_carried_over', { replacesBillNo, billNo, error });
+      });
+    }
+    // If this fails, the next synchronisation brings the rows.
+    await catalog.run('sync', []).catch(() => undefined);
   }
 
   return {
@@ -44,11 +52,7 @@ export function preorderServices(
         },
       );
       if (input.cash > 0 && isInCash(input)) openDrawer();
-      await fetchSale();
-      const { replacesBillNo } = input;
-      // The sale stands, even if the money of the voided bill can't be carried over to it.
-      if (replacesBillNo)
-        await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch(() => undefined);
+      await settledWithin(fetchSale(billNo, input.replacesBillNo), NEWS_LIMIT_MS);
       return { billNo };
     },
   } satisfies FamilyServices<typeof PREORDER_OPERATIONS>;
