@@ -51,7 +51,10 @@ export class MissedCodes {
   /** Forgets the codes of goods that are on the bill by now. A scan stands for one piece of them. */
   forgetFound(isFound: (code: string) => boolean, isScan: boolean): void {
     const first = this.codes.findIndex(isFound);
-    if (first >= 0) this.codes = this.codes.filter((code, at) => (isScan ? at !== first : !isFound(code)));
+    if (first < 0) return;
+    this.codes = this.codes.filter((code, at) => (isScan ? at !== first : !isFound(code)));
+    // If one of them is missed again, it belongs to the bill of that moment.
+    for (const code of this.early) if (!this.codes.includes(code)) this.early.delete(code);
   }
 
   /** The user has dealt with the missed codes. */
