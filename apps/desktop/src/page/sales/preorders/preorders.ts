@@ -3,6 +3,7 @@ import { NO_SUCH_PREORDER, restorePreorderWithCatalogRetry } from '@marwinto/sha
 import {
   DEFAULT_PAYMENT_METHOD,
   describeLeftVoid,
+  describeUnknownMoney,
   type PaidBefore,
   readReopenedBillNo,
   stripLinkedSettlementProtocolRemark,
@@ -225,7 +226,7 @@ export class Preorders {
     if (!billNo) return '';
     return await this.readDeal(billNo).then(
       ({ paidBefore }) => describeLeftVoid(billNo, paidBefore),
-      () => `请到记录里核对原单 ${billNo} 的货款`,
+      () => describeUnknownMoney(billNo),
     );
   }
 
