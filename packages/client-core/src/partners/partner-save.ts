@@ -13,6 +13,11 @@ export interface PartnerRuntime {
   readonly suppliers: SupplierService;
 }
 
+/** Every field that the form sends, so that the compiler names a new one that isn't stored. */
+type FormFields = Readonly<
+  Record<Exclude<keyof PartnerSaveInput, 'partnerType' | 'id' | 'openingAmount'>, string | null | undefined>
+>;
+
 /** Creates a partner, or changes the one of the id. */
 export async function savePartnerAdmin(
   database: Database,
@@ -58,7 +63,7 @@ function updatesOf(scope: CatalogScope, { partnerType, ...input }: PartnerSaveIn
     phone: isHidden ? undefined : phone,
     address: input.address === null ? '' : input.address,
     remark: input.remark === null ? '' : input.remark,
-  };
+  } satisfies FormFields;
 }
 
 function createCustomer(
@@ -70,7 +75,7 @@ function createCustomer(
   const phone = unformatPhoneNumber(input.phone ?? '');
   if (phone) assertLiveCustomerPhoneUnique(database, scope.tenantId, phone);
   const { address, remark } = input;
-  const profile = { name, phone, address, remark };
+  const profile = { name, phone, address, remark } satisfies FormFields;
   return customers.createOrGetCustomerByPhone(
     { ...profile, openingReceivable: openingAmount, autoGeneratePhoneIfMissing: true },
     scope,
@@ -83,7 +88,12 @@ function createSupplier(
   { suppliers }: PartnerRuntime,
 ) {
   const phone = unformatPhoneNumber(input.phone ?? '');
-  const profile = { name, phone, address: input.address ?? '', remark: input.remark ?? '' };
+  const profile = {
+    name,
+    phone,
+    address: input.address ?? '',
+    remark: input.remark ?? '',
+  } satisfies FormFields;
   if (!openingAmount) return suppliers.createSupplier(profile, scope);
   return suppliers.createSupplierWithOpeningBalance({ ...profile, openingPayable: openingAmount }, scope);
 }
