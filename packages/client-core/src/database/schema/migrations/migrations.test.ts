@@ -17,7 +17,10 @@ beforeEach(() => {
 
 afterEach(() => rmSync(folder, { recursive: true }));
 
-it.each([9, 16, 20, 23, 24, 25, 26])('makes a file of version %i equal to a new one', (version) => {
+/** The versions whose files tills may still have, up to the one before the present. */
+const RECENT = Array.from({ length: schema.version - 23 }, (_, index) => 23 + index);
+
+it.each([9, 16, 20, ...RECENT])('makes a file of version %i equal to a new one', (version) => {
   createHistoricalFile(file, version).close();
   const migrated = new Storage({ file, schema, migrations });
   const fresh = new Storage({ file: ':memory:', schema });
@@ -26,7 +29,7 @@ it.each([9, 16, 20, 23, 24, 25, 26])('makes a file of version %i equal to a new 
   migrated.close();
 });
 
-it.each([23, 24, 25, 26])('keeps every row of version %i as it waits to be synchronised', (version) => {
+it.each(RECENT)('keeps every row of version %i as it waits to be synchronised', (version) => {
   const old = createHistoricalFile(file, version);
   const rows = new Map(tablesOf(old).map((table) => [table, fillRow(old, table)]));
   old.close();
