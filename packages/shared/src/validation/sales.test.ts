@@ -168,7 +168,7 @@ describe('a line with a new product', () => {
 describe('an exchange', () => {
   it.each<[string, object, string[]]>([
     ['that is sound', {}, []],
-    ['paid by an unknown method', { paymentMethod: 'card' }, ['paymentMethod: 不在可选范围内']],
+    ['paid by an unknown method', { paymentMethod: 'unknown' }, ['paymentMethod: 不在可选范围内']],
     [
       'of goods out alone',
       { returnItems: [], returnTotalAmount: 0, netAmount: 30 },
