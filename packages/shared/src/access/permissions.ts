@@ -9,7 +9,7 @@ export type PermissionTree = Readonly<Record<string, PermissionNode>>;
 const EVERYTHING = '*';
 
 /** A permission's code is the path of keys that leads to it: `goods.product.view`. */
-export const PERMISSION_TREE_INDEX: PermissionTree = {
+const TREE = {
   goods: {
     label: '货品',
     children: {
@@ -108,7 +108,15 @@ export const PERMISSION_TREE_INDEX: PermissionTree = {
     label: '智能助手',
     permissions: { use: '智能助手' },
   },
-};
+} as const satisfies PermissionTree;
+export const PERMISSION_TREE_INDEX: PermissionTree = TREE;
+
+type CodesOf<Tree> = {
+  [Key in keyof Tree & string]:
+    | (Tree[Key] extends { readonly permissions: infer Own } ? `${Key}.${keyof Own & string}` : never)
+    | (Tree[Key] extends { readonly children: infer Children } ? `${Key}.${CodesOf<Children>}` : never);
+}[keyof Tree & string];
+export type Permission = CodesOf<typeof TREE>;
 
 export const ALL_PERMISSIONS: readonly string[] = codesOf(PERMISSION_TREE_INDEX, '');
 const PERMISSION_CODES: ReadonlySet<string> = new Set(ALL_PERMISSIONS);

@@ -1,4 +1,4 @@
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, type Permission } from '@marwinto/shared/access';
 import { useScanner } from '../bills/index.ts';
 import { useStore } from '../state/index.ts';
 import {
@@ -17,7 +17,7 @@ function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly in
   const { confirmedRetailMode } = useStore(till);
   const navigation = useWorkspaceNavigation();
   const { permissions, canOpen } = navigation;
-  const leadTo = (archive: 'partners' | 'suppliers', permission: string, from: 'finance' | 'payments') =>
+  const leadTo = (archive: 'partners' | 'suppliers', permission: Permission, from: 'finance' | 'payments') =>
     matchesPermission(permissions, permission) && canOpen(archive)
       ? (wanted: WantedPartner) => enterPartner(navigation, archive, from, wanted)
       : undefined;

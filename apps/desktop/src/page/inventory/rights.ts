@@ -1,4 +1,4 @@
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, type Permission } from '@marwinto/shared/access';
 
 export interface InventoryRights {
   readonly canCheck: boolean;
@@ -8,7 +8,7 @@ export interface InventoryRights {
 }
 
 export function rightsOf(permissions: readonly string[]): InventoryRights {
-  const has = (code: string): boolean => matchesPermission(permissions, code);
+  const has = (code: Permission): boolean => matchesPermission(permissions, code);
   return {
     canCheck: has('goods.inventory_check.create'),
     canTransfer: has('goods.inventory_transfer.create'),

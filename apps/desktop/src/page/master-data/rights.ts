@@ -1,4 +1,4 @@
-import { hasAnyPermission } from '@marwinto/shared/access';
+import { hasAnyPermission, type Permission } from '@marwinto/shared/access';
 import type { DictionaryType } from '@marwinto/shared/bridge';
 
 /** The user's rights on the names of one kind, for the screen. The application checks them itself. */
@@ -9,7 +9,7 @@ export interface MasterDataRights {
 }
 
 export function rightsOf(type: DictionaryType, permissions: readonly string[]): MasterDataRights {
-  const may = (...codes: readonly string[]) => hasAnyPermission(permissions, codes);
+  const may = (...codes: readonly Permission[]) => hasAnyPermission(permissions, codes);
   if (type === 'customer_tag') {
     const canEdit = may('customer.edit');
     const canAdd = canEdit || may('customer.create', 'sales.create', 'sales.return');

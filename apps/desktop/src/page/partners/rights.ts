@@ -1,4 +1,4 @@
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, type Permission } from '@marwinto/shared/access';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 
 /** The user's rights on partners, for the screen. The application checks them itself. */
@@ -11,7 +11,7 @@ export interface PartnerRights {
 }
 
 export function rightsOf(partnerType: PartnerType, permissions: readonly string[]): PartnerRights {
-  const may = (permission: string) => matchesPermission(permissions, permission);
+  const may = (permission: Permission) => matchesPermission(permissions, permission);
   if (partnerType === 'supplier') {
     const canManage = may('goods.purchase.manage_supplier');
     const canSettle = may('goods.purchase.create');

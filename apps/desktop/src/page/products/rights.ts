@@ -1,5 +1,6 @@
 import {
   matchesPermission,
+  type Permission,
   PURCHASE_PRICE_PERMISSION,
   SENSITIVE_INVENTORY_VIEW_PERMISSION,
 } from '@marwinto/shared/access';
@@ -22,7 +23,7 @@ export interface ProductRights {
 }
 
 export function rightsOf(permissions: readonly string[]): ProductRights {
-  const may = (permission: string): boolean => matchesPermission(permissions, permission);
+  const may = (permission: Permission): boolean => matchesPermission(permissions, permission);
   const canEdit = may('goods.product.edit') || may('goods.purchase.create');
   const canDisable = may('goods.product.disable');
   return {

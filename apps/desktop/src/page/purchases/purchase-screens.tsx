@@ -1,4 +1,4 @@
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, type Permission } from '@marwinto/shared/access';
 import { useEffect, useLayoutEffect } from 'react';
 import { fromAdminProduct, useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
@@ -37,7 +37,7 @@ function PurchaseScreen({ id, session, settings, till, ...props }: PurchaseScree
     models.permissions = permissions;
   });
 
-  const may = (id: WorkspaceId, permission: string) =>
+  const may = (id: WorkspaceId, permission: Permission) =>
     matchesPermission(permissions, permission) && canOpen(id);
   if (!kept) return null;
   return (

@@ -2,6 +2,7 @@ import {
   hasAllPermissions,
   hasAnyPermission,
   matchesPermission,
+  type Permission,
   PURCHASE_PRICE_PERMISSION,
 } from '@marwinto/shared/access';
 
@@ -18,7 +19,7 @@ export interface PurchaseRights {
 }
 
 export function rightsOf(permissions: readonly string[]): PurchaseRights {
-  const has = (code: string): boolean => matchesPermission(permissions, code);
+  const has = (code: Permission): boolean => matchesPermission(permissions, code);
   return {
     canCreate: has('goods.purchase.create'),
     canReturn: hasAnyPermission(permissions, ['goods.purchase.create', 'goods.purchase.void']),

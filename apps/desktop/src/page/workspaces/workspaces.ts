@@ -1,4 +1,4 @@
-import { matchesPermission } from '@marwinto/shared/access';
+import { matchesPermission, type Permission } from '@marwinto/shared/access';
 import { resolveReceiptWorkspaceCapability } from '@marwinto/shared/finance';
 import type { IconName } from '../controls/index.ts';
 
@@ -17,7 +17,7 @@ export interface WorkspaceRecord {
   readonly group: (typeof WORKSPACE_GROUPS)[number]['id'];
   /** Ctrl with this digit opens it. */
   readonly shortcut?: number;
-  readonly permission?: string;
+  readonly permission?: Permission;
   readonly superAdminOnly?: true;
   /** Reached by shortcuts and other screens alone. */
   readonly hidden?: true;

@@ -1,4 +1,4 @@
-import { hasAnyPermission, matchesPermission } from '@marwinto/shared/access';
+import { hasAnyPermission, matchesPermission, type Permission } from '@marwinto/shared/access';
 import { canViewArchive } from '../../bills/index.ts';
 
 export interface CounterRights {
@@ -16,7 +16,7 @@ export interface SalesRights extends CounterRights {
 }
 
 export function rightsOf(permissions: readonly string[]): SalesRights {
-  const has = (code: string): boolean => matchesPermission(permissions, code);
+  const has = (code: Permission): boolean => matchesPermission(permissions, code);
   return {
     canCreate: has('sales.create'),
     canReturn: has('sales.return'),
