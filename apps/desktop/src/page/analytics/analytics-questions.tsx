@@ -11,6 +11,7 @@ import {
   Button,
   EmptyState,
   Gauge,
+  isComposing,
   Key,
   Messages,
   Notice,
@@ -101,6 +102,12 @@ export function AnalyticsQuestions({ ref, initiallyOpen = false }: AnalyticsQues
             disabled={isBusy}
             value={isBusy ? '' : question}
             onChange={(event) => chat.type(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || isComposing(event)) return;
+              // A question changes nothing in the shop, so it needs no second key.
+              event.preventDefault();
+              void chat.ask();
+            }}
           />
         </Gauge>
       </Settle>
