@@ -43,7 +43,7 @@ describe.runIf(process.platform === 'linux')('a cashier at the counter', () => {
 
   it('sells colours and sizes by keyboard alone, and the ticket comes out', async () => {
     const stock = await stockOfShirt();
-    await page.keyboard.type(SHIRT);
+    await user.write(SHIRT);
     await page.keyboard.press('Enter');
     await expect.poll(() => focusedLabel()).toContain('数量');
     await user.write('2');

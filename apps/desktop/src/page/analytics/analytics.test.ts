@@ -13,7 +13,7 @@ const tell = (event: AiStreamEvent, id = conversationId) =>
 async function ask(page: Page, question: string): Promise<void> {
   await expect.poll(() => field(page).isEnabled()).toBe(true);
   await field(page).fill(question);
-  for (const key of ['Enter', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.press('Enter');
 }
 
 const asked = async () =>

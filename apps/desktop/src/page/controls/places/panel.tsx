@@ -1,10 +1,11 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { Toolbar } from '../actions/toolbar.tsx';
 import { classNames } from '../class-names.ts';
+import { submitting } from '../entry/submit.ts';
 import type { Accent } from '../marks/accent.ts';
 import styles from './panel.module.css';
 
-export interface PlaceProps extends ComponentProps<'section'> {
+export interface PlaceProps extends Omit<ComponentProps<'section'>, 'onSubmit'> {
   /** The name for assistive technology. */
   readonly label: string;
   readonly accent?: Accent | undefined;
@@ -12,18 +13,26 @@ export interface PlaceProps extends ComponentProps<'section'> {
   readonly surface?: 'workspace' | undefined;
   /** Lets the children stand side by side and fill any width. */
   readonly isTiled?: boolean;
+  /** Makes the place a form, whose corner may stand outside it by way of `id`. */
+  readonly onSubmit?: (() => void) | undefined;
 }
 
 /** A place of the workspace, bare: what it holds stands in one column, and one of its parts scrolls. */
-export function Place({ label, accent, surface, isTiled, className, ...attributes }: PlaceProps) {
+export function Place({ label, accent, surface, isTiled, onSubmit, className, ...attributes }: PlaceProps) {
+  const shared = {
+    className: classNames(styles.panel, className),
+    'data-accent': accent,
+    'data-surface': surface,
+    'data-tiled': isTiled || undefined,
+    'aria-label': label,
+  };
+  if (!onSubmit) return <section {...attributes} {...shared} />;
   return (
-    <section
-      {...attributes}
-      className={classNames(styles.panel, className)}
-      data-accent={accent}
-      data-surface={surface}
-      data-tiled={isTiled || undefined}
-      aria-label={label}
+    <form
+      {...(attributes as ComponentProps<'form'>)}
+      {...shared}
+      noValidate
+      onSubmit={submitting(onSubmit)}
     />
   );
 }
