@@ -28,7 +28,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.press('Control+k');
     // A workspace that opens for the first time looks for its draft before it shows the search.
     await expect.poll(() => user.readFocus()).toContain('拼音、电话');
-    await page.keyboard.type(name);
+    await user.write(name);
     await user.press('Enter');
     await page.getByRole('heading', { name }).waitFor();
   };
@@ -71,7 +71,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.press('Control+k');
     await user.choose('新增客户');
     await expect.poll(() => user.readFocus()).toBe('名称');
-    await page.keyboard.type(NEW_CUSTOMER);
+    await user.write(NEW_CUSTOMER);
     await user.reach('期初余额（元）');
     await user.write('300');
     await user.press('Enter');
@@ -135,7 +135,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.choose('加减积分');
     await user.write('20');
     await user.reach('原因');
-    await page.keyboard.type('老客户');
+    await user.write('老客户');
     await user.press('Enter');
     await page.getByText('客户积分已调整').waitFor();
     await page.getByRole('row', { name: /人工调整 老客户 .*\+20/ }).waitFor();

@@ -43,7 +43,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
   const chooseSupplier = async () => {
     await user.waitForFocus('扫码或搜索商品');
     await user.press('ArrowUp', 'Enter');
-    await page.keyboard.type(SUPPLIER);
+    await user.write(SUPPLIER);
     await user.press('ArrowDown');
     await user.waitForFocus(SUPPLIER);
     await user.press('Enter');
@@ -81,7 +81,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.waitForFocus(SHIRT);
     await user.press('Tab', 'Enter');
     await user.waitForFocus('搜索或新增颜色');
-    await page.keyboard.type('荧光绿');
+    await user.write('荧光绿');
     await user.press('Enter', 'Control+Enter');
     await shirt.getByRole('tab', { name: /荧光绿/ }).click();
     await shirt

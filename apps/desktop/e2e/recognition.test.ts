@@ -137,7 +137,7 @@ describe.runIf(process.platform === 'linux')('a shop with a server that reads an
   it('tells its owner how business goes, and remembers it', async () => {
     await page.getByRole('button', { name: '经营分析' }).click();
     await user.waitForFocus('经营问题');
-    await page.keyboard.type('哪些卖得好？');
+    await user.write('哪些卖得好？');
     await user.press('Enter');
     await page.getByRole('button', { name: '本周' }).click();
     await page.getByText('本周卖得最好的是外套。').waitFor();
