@@ -65,7 +65,8 @@ async function goodsWithOldCode(clerk: Clerk): Promise<void> {
     clerk,
     findAllGoods(clerk).filter(({ productId }) => productId === addedId),
   );
-  const remark = clerk.diary.bills.at(-1)?.remark ?? '';
+  // Another till may have written a bill meanwhile.
+  const remark = clerk.diary.bills.findLast(({ till }) => till === clerk.till.name)?.remark ?? '';
   noteApart(clerk, 'purchase_orders', 'product_business_id', remark, known);
 }
 
