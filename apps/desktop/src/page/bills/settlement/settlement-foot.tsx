@@ -11,7 +11,7 @@ import {
 } from '../../controls/index.ts';
 import type { DocumentSettlement } from './document-settlement-form.tsx';
 
-export interface SettlementFootProps extends Omit<SettleProps, 'total' | 'onSubmit'> {
+export interface SettlementFootProps extends Omit<SettleProps, 'total'> {
   readonly settlement: DocumentSettlement;
   /** The open amount, and its label. */
   readonly unpaid: number;
