@@ -280,7 +280,7 @@ export class Preorders {
   private async save({ items, ...preorder }: PreorderBody): Promise<void> {
     const { desk, checkout } = this;
     const { requestId } = preorder;
-    const { replaces, paidBefore, preorder: takenUp } = checkout.store.get();
+    const { replaces, paidBefore, preorder: takenUp, savesInDoubt } = checkout.store.get();
     const change = await this.findChange();
     if (change) throw new Error(change);
     const real: PreorderItem[] = [];
@@ -299,7 +299,9 @@ export class Preorders {
     try {
       await inTime(saved, '请再存一次，不会重复保存');
     } catch (cause) {
-      checkout.noteGone(cause);
+      // One that this bill has had before gave way to its sale: nobody has paid anything back for it.
+      const mayBeElsewhere = takenUp || savesInDoubt.some((doubt) => doubt.requestId === requestId);
+      if (mayBeElsewhere) checkout.noteGone(cause);
       void this.followSave(saved, requestId);
       throw cause;
     }
