@@ -317,7 +317,7 @@ class DesktopCatalogSession implements CatalogSession {
     return {
       today: localDayKey(new Date()) ?? '',
       timestamp: this.serverTime.read(database) ?? getLastPulledAt(database) ?? Date.now(),
-      isFresh: this.isFresh,
+      isFresh: this.isFresh && !this.mayLackServerRows,
       ...countPendingChanges(database, scope),
       attempt,
       ...attemptState,

@@ -52,7 +52,7 @@ export interface TillState {
   readonly today: string;
   /** Epoch milliseconds of the last synchronisation. */
   readonly timestamp: number;
-  /** A synchronisation has ended since the program started: what is shown isn't yesterday's. */
+  /** All that the server has booked for this till is here, and what is shown isn't yesterday's. */
   readonly isFresh: boolean;
   readonly pendingSales: number;
   readonly pendingMasterData: number;

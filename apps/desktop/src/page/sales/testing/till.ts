@@ -68,7 +68,6 @@ export const TILL: Answers = {
   }),
   submit: async (input) => telling(soldTill(input), { input, billNo: BILL_NO, completed: true }),
   next: async () => telling(TILL_STATE, undefined),
-  upload: async () => undefined,
   documentTicket: async () => ({
     kind: 'salesOrder',
     billNo: BILL_NO,
