@@ -60,7 +60,10 @@ export const OUTBOUND_TYPES: readonly string[] = [
   STOCK_MOVEMENT_TYPES.CHECK_LOSS,
 ];
 
-/** The payment methods of receipts, payments and expenses. Documents can also be paid with stored value, `balance`. */
+/**
+ * The payment methods of receipts, payments and expenses. Documents can also be paid with stored value, `balance`. A till
+ * that doesn't know a new method yet can't take back goods that were paid by it, so all tills are updated first.
+ */
 export const PAYMENT_METHODS = {
   CASH: 'cash',
   WECHAT: 'wechat',
