@@ -123,6 +123,18 @@ async function live(
   return { booked: till.booked, refused };
 }
 
+const submission = { kind: 'submit', outcome: 'lost', isHasty: false, isDown: true, pause: 0 } as const;
+
+/** Sent once more while the till can't be asked, a bill that the server has is taken for lost, and corrected. */
+const SENT_ONCE_MORE: readonly Step[] = [
+  { kind: 'take', id: 'W66', pause: 0 },
+  { ...submission, outcome: 'pending' },
+  submission,
+  { kind: 'type', fields: { remark: '德邦' }, pause: 0 },
+  { kind: 'take', id: 'W66', pause: 0 },
+  { ...submission, isDown: false },
+];
+
 const { 'a count': count, ...OTHERS } = FORMS;
 
 it.each(Object.entries(OTHERS))(
@@ -137,7 +149,7 @@ it.each(Object.entries(OTHERS))(
       const { booked, refused } = await live(open, steps, take, name === 'a sale');
       expect(countGoods([...booked, ...refused])).toEqual(countGoods(taken));
     });
-    await fc.assert(lives, { numRuns: LIVES });
+    await fc.assert(lives, { numRuns: LIVES, examples: isTrade ? [[SENT_ONCE_MORE]] : [] });
   },
 );
 

@@ -415,7 +415,10 @@ export class BillLife<Receipt, Content> {
         // The till's list may not have been read since.
         else if (isRetailBlockingErrorMessage(reason))
           this.become({ kind: 'pending', sent, earlier: [] }, true);
-        else this.become(mayStand ? { kind: 'lost', sent, earlier } : OPEN);
+        // What the server has had before it has still, whether or not the till can list it.
+        else if (mayStand)
+          this.become({ kind: 'lost', sent, earlier }, this.isListed || before.kind === 'pending');
+        else this.become(OPEN);
       },
     });
   }
