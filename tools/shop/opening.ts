@@ -1,6 +1,6 @@
 import { Role, Shop, Tenant, User, UserShop } from '@marwinto/client-core/database';
 import { type Bill, row, type ShopRow } from '@marwinto/local-server/books';
-import { ALL_PERMISSIONS } from '@marwinto/shared/access';
+import { CASHIER_ROLE, OWNER_ROLE, type PresetRole } from '@marwinto/local-server/roles';
 import { buildDetailRows } from '@marwinto/shared/ledger';
 import { DEFAULT_CUSTOMER } from '@marwinto/shared/tenant';
 import { STOCK_MOVEMENT_TYPES } from '@marwinto/shared/vocabulary';
@@ -13,17 +13,6 @@ import { SHOPS, STAFF } from './words.ts';
 
 const OPENING_STOCK_REFERENCE = 'product_init';
 const TENANT_NAME = '锦绣服饰批发';
-const CLERK_PERMISSIONS = [
-  'goods.product.view',
-  'goods.inventory_check.view',
-  'sales.view',
-  'sales.create',
-  'sales.return',
-  'customer.view',
-  'customer.create',
-  'sensitive.inventory.view',
-  'settings.print.view',
-];
 const STAFF_PER_SHOP = 2;
 const MOVEMENTS_PER_CUSTOMER = 200;
 const SKUS_PER_SUPPLIER = 500;
@@ -74,15 +63,14 @@ function organisationRows({ identity, random, write, staff }: Business, bill: Bi
   const { tenantId, ownerId, shopIds } = identity;
   const time = bill.billDate.getTime();
   const account = { status: 'active', is_deleted: false, last_modified: time };
-  const role = (name: string, code: string, permissions: readonly string[]) => ({
+  const role = ({ permissions, ...preset }: PresetRole) => ({
     ...write.stamp(bill),
-    name,
-    code,
+    ...preset,
     permissions: JSON.stringify(permissions),
     is_system: true,
   });
-  const ownerRole = role('老板', 'owner', ALL_PERMISSIONS);
-  const clerkRole = role('店员', 'clerk', CLERK_PERMISSIONS);
+  const ownerRole = role(OWNER_ROLE);
+  const clerkRole = role(CASHIER_ROLE);
 
   const works = (userId: string, shopId: string, roleId: string) =>
     row(UserShop, {
