@@ -270,7 +270,11 @@ class DesktopCatalogSession implements CatalogSession {
       listPending: (cashier) => onlineTrade.listPending(cashier),
       // The server may not answer at all, so the counter may pass.
       recoverAll: (cashier) => {
-        const recovery = onlineTrade.recoverAll(cashier);
+        const recovery = onlineTrade.recoverAll(cashier).then((report) => {
+          // Noted at once, because the counter may ask for the till before the rows are fetched.
+          this.mayLackServerRows ||= report.confirmed.length > 0;
+          return report;
+        });
         return giveWay ? giveWay(recovery, 'counter') : recovery;
       },
     };
