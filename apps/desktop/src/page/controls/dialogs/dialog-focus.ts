@@ -21,3 +21,15 @@ export function trapDialogTabKey(event: KeyboardEvent<HTMLElement>): void {
   const opposite = event.shiftKey ? elements.at(-1) : elements[0];
   opposite?.focus();
 }
+
+/**
+ * Closes a dialog, which gives the focus back to whatever had it before. A field gets its caret back as well: once
+ * something in the dialog was clicked, it would take no text.
+ */
+export function closeDialog(dialog: HTMLDialogElement, before: Element | null): void {
+  const isText = before instanceof HTMLInputElement || before instanceof HTMLTextAreaElement;
+  const caret = isText && ([before.selectionStart, before.selectionEnd] as const);
+  dialog.close();
+  // A box to tick has none.
+  if (caret && caret[0] !== null) before.setSelectionRange(...caret);
+}
