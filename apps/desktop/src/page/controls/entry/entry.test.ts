@@ -172,3 +172,22 @@ it.each([
     expect(await done.textContent()).toBe(booked);
   },
 );
+
+it('gives the keys back to a button that was off twice in a row', async () => {
+  const page = await screens.show('记账');
+  const corner = page.getByRole('button', { name: '记账' });
+  const hasKeys = () => corner.evaluate((button) => button === document.activeElement);
+  await corner.evaluate((button: HTMLButtonElement) => {
+    button.focus();
+    button.disabled = true;
+  });
+  await expect.poll(hasKeys).toBe(false);
+  await corner.evaluate(async (button: HTMLButtonElement) => {
+    button.disabled = false;
+    await Promise.resolve();
+    button.disabled = true;
+    await new Promise((resolve) => setTimeout(resolve));
+    button.disabled = false;
+  });
+  await expect.poll(hasKeys).toBe(true);
+});
