@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { type LocalServer, type LocalServerOptions, type LoginCode, startLocalServer } from '../index.ts';
 import { Till } from './till.ts';
 
@@ -29,6 +30,8 @@ export async function openServer(options: Partial<LocalServerOptions> = {}): Pro
     signIn: (deviceId, phone = owner) => Till.signIn({ server, codes, phone, deviceId }),
     close: async () => {
       await server.close();
+      // Clients hear of it now. The next server may have the same port, where they would go on with a closed connection.
+      await setImmediate();
       if (!options.directory) rmSync(directory, { recursive: true });
     },
   };
