@@ -1,13 +1,14 @@
 import { appendFileSync } from 'node:fs';
-import type { Reporter, TestModule } from 'vitest/node';
+import type { Reporter, SerializedError, TestModule } from 'vitest/node';
 
 /**
  * Ends a run with its totals on one plain line, for whoever reads the log by machine. Where several runs make up one,
  * the line goes to the file that CLOSING_LINES names, to be added up.
  */
 export class ClosingLine implements Reporter {
-  onTestRunEnd(modules: readonly TestModule[]): void {
-    const totals = { passed: 0, failed: 0, skipped: 0, pending: 0 };
+  onTestRunEnd(modules: readonly TestModule[], errors: readonly SerializedError[]): void {
+    // A process that ended before its tests has none that could have failed.
+    const totals = { passed: 0, failed: errors.length, skipped: 0, pending: 0 };
     for (const module of modules) {
       for (const test of module.children.allTests()) totals[test.result().state]++;
       if (module.errors().length > 0) totals.failed++;
