@@ -4,7 +4,7 @@ import {
   isFilledIn,
   isMatrixHeader,
   isPurchaseOcrHeaderWord,
-  PURCHASE_OCR_GOODS_HEADERS,
+  PURCHASE_OCR_SKU_HEADERS,
   parsePurchaseOcrQuantity,
   readWrittenNumber,
   writeAmount,
@@ -14,7 +14,6 @@ import { readPurchaseOcrColumns } from './columns.ts';
 import type { TableBody } from './stacked-tables.ts';
 
 const PRICE = '单价';
-const GOODS_HEADERS = [...PURCHASE_OCR_GOODS_HEADERS, '颜色', '尺码'];
 
 /**
  * Adds the prices of notes that say only what each line comes to, or write a price once for all colours of a style. A
@@ -47,7 +46,7 @@ export function addUnitPrices(table: TableBody): TableBody {
     headers: written === -1 ? [...headers, PRICE] : headers,
     rows: rows.map((row) => {
       const made = row[price] || priceOf(countsOf(row), row[amount] ?? '');
-      const namesGoods = GOODS_HEADERS.some((header) => row[meanings.indexOf(header)]);
+      const namesGoods = PURCHASE_OCR_SKU_HEADERS.some((header) => row[meanings.indexOf(header)]);
       const isSure = written === -1 || row[price] || (namesGoods && made === above);
       if (row[price]) above = writeAmount(readWrittenNumber(made));
       return Array.from({ length: Math.max(row.length, price + 1) }, (_, column) =>

@@ -15,6 +15,8 @@ export const PURCHASE_OCR_GOODS_HEADERS: readonly string[] = [
   PURCHASE_OCR_CANONICAL_DESCRIPTOR,
   PURCHASE_OCR_CANONICAL_PRODUCT,
 ];
+/** The columns that name the goods, their colour and their size. */
+export const PURCHASE_OCR_SKU_HEADERS: readonly string[] = [...PURCHASE_OCR_GOODS_HEADERS, '颜色', '尺码'];
 export const PURCHASE_OCR_AMOUNT_HEADERS: readonly string[] = ['金额', '小计', '合计'];
 export const PURCHASE_OCR_FIGURE_HEADERS: readonly string[] = [
   '数量',

@@ -11,6 +11,7 @@ import {
   PURCHASE_OCR_CANONICAL_PRODUCT,
   PURCHASE_OCR_CANONICAL_STYLE,
   PURCHASE_OCR_GOODS_HEADERS,
+  PURCHASE_OCR_SKU_HEADERS,
 } from './field-vocabulary.ts';
 import {
   applyPurchaseOcrStyleHeaderFallbacks,
@@ -65,7 +66,6 @@ const NAME_WORDS: Texts = ['产品名称', '货品名称', '款式名称', '品�
 const MISSING = /^[缺欠差少短漏尾](?![款额价账袖裤裙])|[未待][发到送出交]/;
 /** Headers of columns that may stand before the goods and don't name them. */
 const BESIDE_THE_GOODS = /图|照片|日期|时间|类|单号|条形?码|价$/;
-const GOODS_HEADERS: Texts = [...PURCHASE_OCR_GOODS_HEADERS, '颜色', '尺码'];
 /** Sums and debts have an amount too. */
 const OF_ANY_ROW: Texts = [...PURCHASE_OCR_AMOUNT_HEADERS, '备注'];
 const LINE_NUMBER_TEXT = /^0*\d{1,2}[.、]?$/;
@@ -216,7 +216,9 @@ export function isFilledIn(
     const hasPrice = cells.some(({ text, header }) => header === PRICE && hasFigure(text));
     const texts = cells.map(({ text }) => text);
     if (isNonDataRow(texts, { hasQuantity: hasPrice, hasPrice })) return false;
-    const isNamed = cells.some(({ text, header }) => GOODS_HEADERS.includes(header) || /\p{L}/u.test(text));
+    const isNamed = cells.some(
+      ({ text, header }) => PURCHASE_OCR_SKU_HEADERS.includes(header) || /\p{L}/u.test(text),
+    );
     return hasPrice || (isNamed && texts.some((text) => readWrittenNumber(text) !== undefined));
   };
   return rows.some((row) => hasFigure(row[column]) && isGoods(row));
