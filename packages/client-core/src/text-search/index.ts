@@ -19,9 +19,9 @@ export {
 } from './partner-sql.ts';
 export * from './partner-tags.ts';
 export {
-  ASCII_PINYIN_REGEX,
   buildTextContainsClause,
   PinyinService,
   QueryBuilder,
   SEARCH_CONFIGS,
+  typedPinyinOf,
 } from './text-query.ts';
