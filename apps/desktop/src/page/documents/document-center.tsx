@@ -96,6 +96,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
         value={keyword}
         onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => void list.find()}
+        onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>

@@ -57,6 +57,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
         onSubmit={() => void openFirst()}
+        onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>
