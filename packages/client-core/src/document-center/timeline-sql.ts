@@ -99,7 +99,14 @@ function buildQueryOf(
   options: DocumentTimelineOptions,
 ): DocumentListQuery | undefined {
   const { searchText, shopId, permissions, startDate, endDate, hideVoided } = options;
-  const common = { searchQuery: searchText, permissions, startDate, endDate, hideVoided };
+  const common = {
+    searchQuery: searchText,
+    allowAsciiPinyin: true,
+    permissions,
+    startDate,
+    endDate,
+    hideVoided,
+  };
   const ofShop = { ...common, shopId };
   const order = { ...ofShop, tenantId, isLatestOnly: true };
   switch (documentType) {
