@@ -153,7 +153,6 @@ function BillHead(props: PurchaseBillProps) {
         partnerType="supplier"
         value={supplier}
         partners={suppliers}
-        disabled={isSubmitting}
         canSearchAll={rights.canSearchSuppliers}
         canSearchFallback
         onSelect={choose}

@@ -28,7 +28,6 @@ export interface PartnerDialogProps {
   /** The partners that the screen holds. */
   readonly partners: readonly PartnerEntry[];
   readonly partnerType?: PartnerType;
-  readonly disabled?: boolean;
   /** The user may search the whole archive. */
   readonly canSearchAll?: boolean;
   /** Searches it where the screen's own list won't do. */
@@ -62,7 +61,6 @@ export function PartnerDialog({
   value,
   partners,
   partnerType = 'customer',
-  disabled = false,
   canSearchAll = false,
   canSearchFallback = false,
   onSelect,
@@ -110,7 +108,6 @@ export function PartnerDialog({
   }, [isSearching]);
 
   function select(partner: PartnerEntry): void {
-    if (disabled) return;
     onSelect(partner);
     onClose();
   }

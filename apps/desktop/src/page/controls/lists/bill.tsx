@@ -34,11 +34,10 @@ export interface BillPartyProps {
   readonly name: string | undefined;
   /** Lets somebody else be chosen. */
   readonly onChange?: (() => void) | undefined;
-  readonly disabled?: boolean;
 }
 
 /** Whom the bill is for. */
-export function BillParty({ kind, name, onChange, disabled }: BillPartyProps) {
+export function BillParty({ kind, name, onChange }: BillPartyProps) {
   const content = (
     <>
       <span>{kind}</span>
@@ -52,7 +51,6 @@ export function BillParty({ kind, name, onChange, disabled }: BillPartyProps) {
       className={styles.billParty}
       aria-haspopup="dialog"
       aria-label={`选择${kind}${name ? `，当前：${name}` : ''}`}
-      disabled={disabled}
       onClick={onChange}
     >
       {content}
