@@ -75,10 +75,11 @@ function headShortList(rows: readonly Texts[]): readonly Texts[] | undefined {
 }
 
 /**
- * Whether the last figures are prices or amounts, as the total of the list tells. Without a total they stand for both, so
- * that somebody looks at whatever is more than one piece.
+ * Whether the last figures are prices or amounts, as the total of the list tells, or the head of cloth that is sold by
+ * the metre. Without either they stand for both, so that somebody looks at whatever is more than one piece.
  */
 function meaningsOfMoney(listed: readonly Texts[], others: Texts): readonly [string, ...string[]] {
+  if (others.join('|').includes('米|单价')) return ['单价'];
   const figures = listed.map((row) => row.slice(-2).map((text) => readFigure(text) ?? 0));
   const totals = others.map(readWrittenNumber);
   const amounts = figures.map(([quantity = 0, price = 0]) => safeMultiply(price, quantity));
