@@ -111,9 +111,8 @@ function recallPartners(database: Database, request: PartnerSearch & { readonly 
   const { entity, tenantId, keyword, tags, allowPhoneSearch } = request;
   const hits = fetchLiteralPartners(database, tenantId, entity, keyword, { allowPhoneSearch });
   const literal = filterPartnersByTags(entity, hits, tags);
-  const recalled = recallPartnersForKeyword(database, request, literal);
-  const idsOf = (partners: readonly PartnerRecord[]) => partners.map(({ id }) => id);
-  return { leading: idsOf(literal), meant: idsOf([...literal, ...recalled]) };
+  const leading = literal.map(({ id }) => id);
+  return { leading, meant: [...leading, ...recallPartnersForKeyword(database, request, literal)] };
 }
 
 export function fetchPartnerListKpi(database: Database, request: PartnerSearch): PartnerListKpi {

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises';
 import type { Database } from '@marwinto/object-store';
 import { prepareLineKeywords } from '../reads/index.ts';
+import { preparePartnerNames } from '../text-search/index.ts';
 import { productIndexOf } from './product-index/index.ts';
 import { prepareShopActivity } from './shop-activity.ts';
 
@@ -14,6 +15,7 @@ export async function prepareProductSearch(
   pause: () => Promise<unknown> = () => setImmediate(),
 ): Promise<void> {
   await productIndexOf(database).prepare(pause);
+  await preparePartnerNames(database, pause);
   await prepareShopActivity(database, tenantId, pause);
   await prepareLineKeywords(database, tenantId, pause);
 }

@@ -2,6 +2,7 @@ export * from './change-notes.ts';
 export { buildCjkTier3PinyinAnchors, type CjkTier3Adapter, rankCjkTier3Candidates } from './cjk-recall.ts';
 export * from './formatted-phones.ts';
 export { isVoiceSearch } from './input-source.ts';
+export { preparePartnerNames } from './partner-names.ts';
 export {
   fetchLiteralPartners,
   type PartnerKeywordOptions,

@@ -25,8 +25,8 @@ describe('a typed text', () => {
     ['hc1', { allowAsciiPinyin: true }, undefined],
   ])('%j with %j finds names by their pinyin', async (keyword, options, expected) => {
     const { database } = await SearchableShop.with('红衬衫', '红色恤衫', '黑长衣衫');
-    const plan = QueryBuilder.buildPinyinFallback('products', keyword, options);
-    const found = plan?.filter(database.collection(Product).query(plan.clause).rows());
+    const keepSoundalikes = QueryBuilder.buildPinyinFallback('products', keyword, options);
+    const found = keepSoundalikes?.(database.collection(Product).query().rows());
     expect(found?.map(({ code }) => code)).toEqual(expected);
   });
 });
