@@ -16,7 +16,7 @@ const DEFAULT_LIMIT = 8;
 const DEFAULT_MAX_TOTAL_CANDIDATES = 80;
 
 export type ProductSearchRecallGroupKind = 'h' | 'full' | 'n';
-export type ProductSearchRecallField = 'code' | 'barcode' | 'pinyin';
+export type ProductSearchRecallField = 'code' | 'barcode';
 
 export interface ProductSearchRecallGroup {
   readonly kind: ProductSearchRecallGroupKind;
@@ -80,7 +80,7 @@ export function buildProductSearchRecallPlan(
     {
       kind: 'full',
       probes: fullKeywordProbes(intent),
-      fields: ['code', 'barcode', 'pinyin'],
+      fields: ['code', 'barcode'],
       matchMode: 'contains',
       maxCandidates: containsLimit,
       allowCreatedAtTruncation: true,
@@ -88,7 +88,7 @@ export function buildProductSearchRecallPlan(
     {
       kind: 'n',
       probes: distinctProbes(nTermProbes(intent.nTerms)),
-      fields: ['code', 'pinyin'],
+      fields: ['code'],
       matchMode: 'contains',
       maxCandidates: containsLimit,
       allowCreatedAtTruncation: true,
