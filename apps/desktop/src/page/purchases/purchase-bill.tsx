@@ -151,6 +151,7 @@ function BillHead(props: PurchaseBillProps) {
     >
       <PartnerPicker
         partnerType="supplier"
+        life={form.life}
         value={supplier}
         partners={suppliers}
         canSearchAll={rights.canSearchSuppliers}

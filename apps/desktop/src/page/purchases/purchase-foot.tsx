@@ -24,10 +24,12 @@ export interface PurchaseFootProps {
   readonly form: PurchaseForm;
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
+  /** Up, while the bill is being booked: to whom the next one is for. */
+  readonly onNextParty: () => void;
 }
 
 /** The payment that goes with the goods, and the key that books the bill. */
-export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
+export function PurchaseFoot({ form, onSearch, onSubmit, onNextParty }: PurchaseFootProps) {
   const { isSubmitting, remark, replaces } = useStore(form.store);
   const { lines } = useStore(form.bill.store);
   const { isQuoting, isAwaited } = useStore(form.quotes.store);
@@ -50,6 +52,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
           figure={<Money amount={isReturn ? grossAmount : Math.abs(reopened?.now ?? finalAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}
+          onKeyDown={({ key }) => key === 'ArrowUp' && isSubmitting && onNextParty()}
           action={actionOf(form, { isSubmitting, isEmpty, isQuoteSlow })}
           {...(!isSubmitting && !isQuoteSlow && { keys })}
         />
