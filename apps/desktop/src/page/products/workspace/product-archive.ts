@@ -50,6 +50,8 @@ export class ProductArchive {
   });
   readonly form = new ProductForm(this.desk, (saved) => this.showSaved(saved));
   readonly batch = new ProductBatch(() => this.refresh());
+  /** A new product was asked for while the last one is being saved. */
+  isFormAwaited = false;
 
   get product(): AdminProductRecord | undefined {
     return this.list.store.get().chosen;
@@ -86,11 +88,13 @@ export class ProductArchive {
    * the list.
    */
   async find({ prefix, isScan }: TagOptions, confirm: Confirm | null): Promise<void> {
-    const { list, form } = this;
-    const { isBatchOpen } = this.store.get();
-    const { subject } = form.store.get();
+    const { desk, list, form } = this;
     const keyword = list.store.get().query.keyword.trim();
     if (!keyword) return;
+    // A form that is being saved closes by itself.
+    await desk.settle();
+    const { isBatchOpen } = this.store.get();
+    const { subject } = form.store.get();
     const tag = await account.lookupBarcode(keyword, ...(prefix ? [prefix] : [])).catch(() => undefined);
     let product = tag?.kind === 'hit' ? await account.readProduct(tag.product.businessId) : null;
     if (!product && !isScan && !isBatchOpen && (await list.settle()))
@@ -110,6 +114,9 @@ export class ProductArchive {
   }
 
   async create(confirm: Confirm | null): Promise<void> {
+    this.isFormAwaited = true;
+    await this.desk.settle();
+    this.isFormAwaited = false;
     if (!(await this.leaveForm(confirm))) return;
     this.store.set({ isBatchOpen: false });
     this.form.open();
