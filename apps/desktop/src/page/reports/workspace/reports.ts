@@ -91,7 +91,7 @@ export class Reports {
   }
 
   openDay(day: string): void {
-    this.store.set({ tab: 'reports' });
+    this.store.set({ tab: 'reports', period: 'today' });
     void this.query({ startDay: day, endDay: day });
   }
 
