@@ -1,5 +1,7 @@
 /** A scan this soon after a refusal is meant for the next customer's bill: the cashier hasn't seen the refusal yet. */
 const REFUSAL_SEEN_MS = 1000;
+/** Whoever pays this soon hasn't seen that the words before his last ones were missed. */
+const LEFT_SEEN_MS = 1000;
 
 interface Shown {
   get(): { readonly missed: readonly string[] };
@@ -18,6 +20,7 @@ export class MissedCodes {
   private submitted: ReadonlySet<string> = new Set();
   private readonly early = new Set<string>();
   private refusedAt = Number.NEGATIVE_INFINITY;
+  private leftAt = Number.NEGATIVE_INFINITY;
 
   constructor(shown: Shown) {
     this.shown = shown;
@@ -39,6 +42,12 @@ export class MissedCodes {
   add(code: string): void {
     this.submitted = new Set([...this.submitted].filter((each) => each !== code));
     if (!this.codes.includes(code)) this.codes = [...this.codes, code];
+  }
+
+  /** Somebody has typed on. If he pays at once, it is told beside the next bill. */
+  leave(words: string): void {
+    this.leftAt = performance.now();
+    this.add(words);
   }
 
   /** The bill takes nothing at present. */
@@ -64,7 +73,8 @@ export class MissedCodes {
   }
 
   noteSubmitted(): void {
-    this.submitted = new Set(this.codes.filter((code) => !this.early.has(code)));
+    const isSeen = performance.now() - this.leftAt >= LEFT_SEEN_MS;
+    this.submitted = new Set(isSeen ? this.codes.filter((code) => !this.early.has(code)) : []);
   }
 
   noteRefused(): void {
