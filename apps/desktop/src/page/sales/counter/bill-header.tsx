@@ -92,6 +92,7 @@ export function BillHeader(props: BillHeaderProps) {
         <BillParty kind="客户" name={customer?.name ?? '客户'} />
       ) : (
         <PartnerPicker
+          life={checkout.life}
           value={customer}
           partners={customers}
           canSearchAll={rights.canSearchCustomers}

@@ -235,6 +235,7 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
       }
     >
       <PartnerPicker
+        life={exchange.life}
         value={customer}
         partners={customersOf(lists)}
         canSearchAll={rights.canSearchCustomers}
