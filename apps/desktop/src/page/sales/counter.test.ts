@@ -167,7 +167,6 @@ it.each([
     const before = await page.getByRole('button', { name: /^选择客户/ }).getAttribute('aria-label');
     await press(page, 'Control+Enter Control+Enter');
     await expect.poll(() => screens.calls(write)).toHaveLength(1);
-    await page.getByLabel('扫码或搜索商品').focus();
     await press(page, 'ArrowUp Enter');
     await type(page, '陈');
     answer.reject(new Error('客户已停用'));

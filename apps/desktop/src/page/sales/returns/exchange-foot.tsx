@@ -11,10 +11,12 @@ export interface ExchangeFootProps {
   readonly exchange: ExchangeDesk;
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
+  /** Up, while the exchange is being booked: to whom the next one is for. */
+  readonly onNextParty: () => void;
 }
 
 /** The difference of an exchange, and the key that records it. */
-export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps) {
+export function ExchangeFoot({ exchange, onSearch, onSubmit, onNextParty }: ExchangeFootProps) {
   const { remark, isSubmitting } = useStore(exchange.store);
   useStore(exchange.returned.store);
   useStore(exchange.given.store);
@@ -43,6 +45,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}
+          onKeyDown={({ key }) => key === 'ArrowUp' && isSubmitting && onNextParty()}
           {...cornerAction(isEmpty, isQuoteSlow, isSubmitting)}
         />
       }

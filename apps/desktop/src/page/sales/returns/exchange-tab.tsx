@@ -170,7 +170,12 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         </Bill>
         <ExchangeMessages models={models} rights={rights} />
       </Place>
-      <ExchangeFoot exchange={exchange} onSearch={goOn} onSubmit={() => void submit()} />
+      <ExchangeFoot
+        exchange={exchange}
+        onSearch={goOn}
+        onSubmit={() => void submit()}
+        onNextParty={() => focusParty(bill.current)}
+      />
     </>
   );
 }
