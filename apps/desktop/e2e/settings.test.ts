@@ -181,9 +181,8 @@ describe.runIf(process.platform === 'linux')('an owner on the first day', () => 
     const { id: roleId = '' } = post?.role ?? {};
     const permissions = ['goods.product.view', 'sales.view', 'sales.create'];
     await owner.ask('updateOrgRole', { id: roleId, name: '收银员', description: '', permissions });
-    await expect
-      .poll(async () => (await cashier.ask('currentSession'))?.permissions)
-      .toContain('sales.create');
+    // The counter is there again, behind the home screen.
+    await till.page.getByLabel('扫码或搜索商品').waitFor({ state: 'attached' });
     const boss = await business.server.signInElsewhere(OWNER);
     const countSales = async () => (await boss.pull()).rows.sales_orders?.length ?? 0;
     const sales = await countSales();
