@@ -1,5 +1,5 @@
 import type { FinanceReceipt } from '@marwinto/shared/bridge';
-import { Desk, type DeskWrite, type Till } from '../state/index.ts';
+import { Desk, type DeskWrite, Store, type Till } from '../state/index.ts';
 import { createMoneyList, type MoneyKind, type MoneyList } from './money-list.ts';
 import { createPartnerList, type PartnerList, refreshPartners } from './partner-list.ts';
 
@@ -9,6 +9,8 @@ export class FinanceDesk extends Desk {
   readonly records: MoneyList;
   /** The customers or suppliers who pay or are paid. */
   readonly partners: PartnerList;
+  /** Names the money that was to be booked and wasn't, for a user who has gone on to the next without looking. */
+  readonly unbooked = new Store<{ readonly bills: readonly string[] }>({ bills: [] });
   private readonly till: Till;
 
   constructor(kind: MoneyKind, till: Till) {
@@ -25,7 +27,24 @@ export class FinanceDesk extends Desk {
     await Promise.all([records.refresh(), kind !== 'expense' && refreshPartners(partners, till)]);
   };
 
+  /** True from when a bill is sent off until some seconds after its booking: its last key may be pressed once more. */
+  get hasJustBooked(): boolean {
+    return this.isBusy || this.hasNews;
+  }
+
+  noteUnbooked(bill: string): void {
+    this.forgetUnbooked(bill);
+    this.unbooked.set({ bills: [...this.unbooked.get().bills, bill] });
+  }
+
+  /** Called once the bill is in hand again. */
+  forgetUnbooked(bill: string): void {
+    this.unbooked.set({ bills: this.unbooked.get().bills.filter((other) => other !== bill) });
+  }
+
+  /** Books one bill after the other, in the order in which they were sent off. */
   async book(booking: Omit<DeskWrite<FinanceReceipt>, 'refresh'>): Promise<void> {
+    while (this.isBusy) await this.settle();
     await this.write({ ...booking, refresh: this.readLists });
   }
 }

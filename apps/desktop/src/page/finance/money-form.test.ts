@@ -99,6 +99,33 @@ describe('a receipt', () => {
     expect(form.store.get()).toMatchObject({ amount: 234, remark: '' });
   });
 
+  it('is booked after the last one, also when it is for the same amount', async () => {
+    const answer = Promise.withResolvers<FinanceReceipt>();
+    const desk = open('receipt', { createReceipt: () => answer.promise });
+    const first = fill(desk, false).submit();
+    const second = fill(desk, false, CUSTOMERS[2]).submit();
+    expect(sent('createReceipt')).toHaveLength(1);
+    answer.resolve({ action: 'createReceipt', billNo: 'RC-1', committedAt: 0 });
+    await Promise.all([first, second]);
+    expect(sent('createReceipt')).toMatchObject([
+      { customerId: customer?.id },
+      { customerId: CUSTOMERS[2]?.id },
+    ]);
+    expect(new Set(requestsOf('createReceipt')).size).toBe(2);
+  });
+
+  it('that is refused comes back into the form, unless the next one has begun there', async () => {
+    const desk = open('receipt', { createReceipt: () => Promise.reject(new Error('数据库忙')) });
+    const form = fill(desk, false);
+    await form.submit();
+    expect(form.store.get()).toMatchObject({ amount: 60, remark: ' 尾款 ' });
+    const tried = form.submit();
+    desk.partners.choose(undefined);
+    await tried;
+    expect(form.store.get()).toMatchObject({ amount: null, remark: '' });
+    expect(desk.unbooked.get().bills).toEqual([`${customer?.name} ¥60.00`]);
+  });
+
   it('that the server confirms later is not there to be booked again when only its remark was changed', async () => {
     const desk = open('receipt', {
       createReceipt: () => Promise.reject(new Error('本单待确认，请联网后继续确认。')),

@@ -12,7 +12,7 @@ import {
 } from '@marwinto/shared/finance';
 import { yuanText } from '@marwinto/shared/money';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
-import type { PaymentMethod } from '@marwinto/shared/vocabulary';
+import { EXPENSE_TYPE_LABELS, type PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import {
   type ConflictAnswers,
@@ -82,7 +82,12 @@ abstract class MoneyForm<More extends object> {
     this.desk.store.set({ error: '', status: isNext ? `上一笔${status}，现在填的这笔还没有入账` : status });
   }
 
+  /**
+   * Sends the bill off and leaves the form to the next one, which may be typed and sent meanwhile. A bill that isn't
+   * booked comes back, unless the next has begun.
+   */
   protected async write(
+    bill: string,
     write: () => Promise<FinanceReceipt>,
     success: (receipt: FinanceReceipt) => string,
   ): Promise<void> {
@@ -96,16 +101,29 @@ abstract class MoneyForm<More extends object> {
         void this.submit();
       },
     };
+    const { desk, unsettled } = this;
     const sent = this.store.get();
     const partnerId = this.partner?.id;
-    await this.desk.book({
+    const requestId = this.request.current;
+    desk.forgetUnbooked(bill);
+    this.reset();
+    const emptied = this.store.get();
+    await desk.book({
       write,
       success,
-      onWritten: () => this.goOn(changesSince(sent, this.store.get())),
       conflict: answers,
       onFailure: (cause) => {
         const isUnanswered = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
-        if (isUnanswered) this.unsettled = { fields: sent, partnerId };
+        // The till itself names what the server may have booked.
+        if (!isUnanswered) desk.noteUnbooked(bill);
+        if (this.store.get() !== emptied || this.partner?.id !== partnerId) {
+          // Its answers are for the bill in the form.
+          desk.store.set({ conflict: undefined });
+          return;
+        }
+        this.store.set(sent);
+        this.request.resume(requestId);
+        this.unsettled = isUnanswered ? { fields: sent, partnerId } : unsettled;
       },
     });
   }
@@ -141,7 +159,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   }
 }
 
-/** Names the partner and the amount in the message, because the form is empty by then. */
+/** Names the partner and the amount in messages, because the form is empty by then. */
 function moneyOf({ name }: AdminPartnerItem, amount: number): string {
   return `${name} ${yuanText(amount)}`;
 }
@@ -163,8 +181,8 @@ export class ReceiptForm extends PartnerMoneyForm {
 
   async submit(): Promise<void> {
     const { amount, method } = this.store.get();
-    const { desk, partner, mode: retailMode } = this;
-    if (!partner || amount === null || desk.isBusy) return;
+    const { partner, mode: retailMode } = this;
+    if (!partner || amount === null) return;
     const context = { direction: 'receipt', retailMode } as const;
     const notice = evaluateReceiptCreateSubmitGuard(context);
     if (notice) return this.refuse(notice.message);
@@ -190,9 +208,11 @@ export class ReceiptForm extends PartnerMoneyForm {
       ...(isRetailTopUp ? { isStoredValueTopUp: true } : { allocationMode: 'auto' }),
     };
     const name = isRetailTopUp ? '客户充值单' : '收款单';
+    const bill = moneyOf(partner, settlement.amount);
     await this.write(
+      bill,
       () => account.createReceipt(input),
-      ({ billNo }) => `${name} ${billNo} 已创建：${moneyOf(partner, settlement.amount)}`,
+      ({ billNo }) => `${name} ${billNo} 已创建：${bill}`,
     );
   }
 }
@@ -200,8 +220,8 @@ export class ReceiptForm extends PartnerMoneyForm {
 export class PaymentForm extends PartnerMoneyForm {
   async submit(): Promise<void> {
     const { amount, method } = this.store.get();
-    const { desk, partner } = this;
-    if (!partner || amount === null || desk.isBusy) return;
+    const { partner } = this;
+    if (!partner || amount === null) return;
     const input: PaymentInput = {
       supplierId: partner.id,
       amount,
@@ -210,9 +230,11 @@ export class PaymentForm extends PartnerMoneyForm {
       ...this.remarkField(),
       allocationMode: 'auto',
     };
+    const bill = moneyOf(partner, amount);
     await this.write(
+      bill,
       () => account.createPayment(input),
-      ({ billNo }) => `付款单 ${billNo} 已创建：${moneyOf(partner, amount)}`,
+      ({ billNo }) => `付款单 ${billNo} 已创建：${bill}`,
     );
   }
 }
@@ -230,7 +252,7 @@ export class ExpenseForm extends MoneyForm<ExpenseFields> {
 
   async submit(): Promise<void> {
     const { expenseType, amount, method, payee, description } = this.store.get();
-    if (amount === null || this.desk.isBusy) return;
+    if (amount === null) return;
     const input = {
       expenseType,
       amount,
@@ -240,6 +262,7 @@ export class ExpenseForm extends MoneyForm<ExpenseFields> {
       ...(description.trim() && { description: description.trim() }),
     };
     await this.write(
+      `${EXPENSE_TYPE_LABELS[expenseType] ?? expenseType} ${yuanText(amount)}`,
       () => account.createExpense(input),
       ({ billNo }) => `费用单 ${billNo} 已登记`,
     );

@@ -4,6 +4,7 @@ import {
   type ConfirmationRequest,
   LongList,
   Messages,
+  Notice,
   PanelHeader,
   Place,
   printDesktopDocument,
@@ -17,10 +18,14 @@ import {
   HideVoided,
   ListFailure,
   LoadMore,
+  useDelayed,
+  usePassing,
   useStore,
 } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 import type { MoneyRow } from './money-list.ts';
+
+const SLOW_MS = 1000;
 
 export interface MoneyRecordsProps<Row extends MoneyRow> {
   readonly ref: Ref<HTMLElement>;
@@ -79,10 +84,27 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
       )}
       <Messages>
         <DeskMessages desk={desk} status="passes" />
+        <Progress desk={desk} />
         <ListFailure list={records} />
         {preview}
       </Messages>
     </Place>
+  );
+}
+
+/** Tells of the bills that have left the form: whether one is still on its way, and which came to nothing. */
+function Progress({ desk: { store, unbooked } }: { readonly desk: FinanceDesk }) {
+  const isSlow = useDelayed(
+    useStore(store, ({ isBusy }) => isBusy),
+    SLOW_MS,
+  );
+  const bills = useStore(unbooked, (state) => state.bills.join('、'));
+  usePassing(bills, () => unbooked.set({ bills: [] }));
+  return (
+    <>
+      <Notice>{isSlow && '正在处理…'}</Notice>
+      <Notice tone="error">{bills && `没有入账：${bills}`}</Notice>
+    </>
   );
 }
 

@@ -25,6 +25,8 @@ export async function refreshPartners(list: PartnerList, till: Till): Promise<vo
 export function createPartnerList(partnerType: PartnerType): PartnerList {
   return new PagedList<AdminPartnerItem, { readonly keyword: string }>({
     query: { keyword: '' },
+    // Follows each key: whoever types without looking is at the amount long before a pause would have passed.
+    firstItems: FIRST_LIMIT,
     keyOf: ({ id }) => id,
     failure: `${partnerType === 'customer' ? '客户' : '供应商'}查询失败，请重试`,
     async read({ keyword }, { offset, limit = FIRST_LIMIT }) {
