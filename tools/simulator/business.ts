@@ -54,6 +54,8 @@ export class Business {
   private serverOptions: LocalServerOptions | undefined;
   private server: LocalServer | undefined;
   private copiedAt = 0;
+  /** The tills that have pushed something since the server's files were copied. */
+  private readonly pushedSinceCopy = new Set<string>();
 
   constructor(world: World) {
     this.world = world;
@@ -135,16 +137,19 @@ export class Business {
   keepCopy(): void {
     // The server's stamps run ahead of the clock where it writes much at once.
     this.copiedAt = this.world.time.now + MINUTE;
+    this.pushedSinceCopy.clear();
     for (const file of this.serverFiles()) copyFileSync(file, `${file}.copy`);
   }
 
   /**
-   * A till learns from the place where it has stopped that the server has lost something. One that has stored later rows
-   * and not noted their place yet would keep them.
+   * A till learns from the place where it has stopped that the server has lost something. One that has pushed or stored
+   * later rows and not noted their place yet would keep them.
    */
   get canBeSetBack(): boolean {
-    const places = this.tills.map((till) => till.readPlace());
-    return places.every(({ lastPulledAt, hasLaterRows }) => lastPulledAt > this.copiedAt || !hasLaterRows);
+    return this.tills.every((till) => {
+      const { lastPulledAt, hasLaterRows } = till.readPlace();
+      return lastPulledAt > this.copiedAt || !(hasLaterRows || this.pushedSinceCopy.has(till.name));
+    });
   }
 
   /** The server's disk has broken: it goes on with the copy, and knows nothing of what came after it. */
@@ -178,7 +183,9 @@ export class Business {
     const answer: LocalServer['answer'] = (...request) => (this.server ?? server).answer(...request);
     const line = new Line({ answer }, time, random);
     line.onAnswer = (path, sent, answered) => {
-      if (path.endsWith('/push')) this.world.diary.notePush(sent, answered);
+      if (!path.endsWith('/push')) return;
+      this.pushedSinceCopy.add(name);
+      this.world.diary.notePush(sent, answered);
     };
     this.lines.set(name, line);
     const clockError = isUnlucky ? 0 : random.pick([0, 0, -90_000, 45_000, 26 * 60 * MINUTE]);

@@ -252,7 +252,7 @@ export class Till {
     const hasLaterRows = getOrderedSyncManifestTables().some(
       (table) =>
         this.rows(
-          `select 1 from ${table} where _status = 'synced' and (last_modified = 0 or last_modified > ?) limit 1`,
+          `select 1 from ${table} where _status = 'synced' and last_modified > ? limit 1`,
           lastPulledAt,
         ).length > 0,
     );
