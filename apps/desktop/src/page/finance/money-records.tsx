@@ -19,7 +19,7 @@ import {
   ListFailure,
   LoadMore,
   useDelayed,
-  usePassing,
+  usePassingError,
   useStore,
 } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
@@ -99,7 +99,7 @@ function Progress({ desk: { store, unbooked } }: { readonly desk: FinanceDesk })
     SLOW_MS,
   );
   const bills = useStore(unbooked, (state) => state.bills.join('、'));
-  usePassing(bills, () => unbooked.set({ bills: [] }));
+  usePassingError(bills, () => unbooked.set({ bills: [] }));
   return (
     <>
       <Notice>{isSlow && '正在处理…'}</Notice>

@@ -23,7 +23,7 @@ export function DeskMessages({ desk, status: look = 'stays', errorActions }: Des
   const isPassing = look === 'passes';
   const passing = isPassing && !refreshError ? status : '';
   usePassing(passing, () => desk.setStatus(''));
-  usePassingError(desk, Boolean(errorActions));
+  usePassingError(errorActions ? '' : error, () => desk.setError(''));
   const shownStatus = look === 'hidden' ? '' : status;
   return (
     <>

@@ -15,3 +15,4 @@ export * from './use-delayed.ts';
 export * from './use-kept-form.ts';
 export * from './use-kept-texts.ts';
 export * from './use-passing.ts';
+export * from './use-passing-error.ts';

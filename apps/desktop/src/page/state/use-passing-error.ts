@@ -1,17 +1,15 @@
-import { useEffect } from 'react';
-import type { Desk } from './desk.ts';
-import { useStore } from './store.ts';
+import { useEffect, useEffectEvent } from 'react';
 
 const READ_MS = 8000;
 
-/** Clears an error that has been readable for a while when the user goes on, unless it still needs an answer. */
-export function usePassingError({ store, setError }: Desk, isKept: boolean): void {
-  const error = useStore(store, (state) => state.error);
+/** Forgets an error that has been readable for a while when the user goes on. */
+export function usePassingError(error: string, forget: () => void): void {
+  const pass = useEffectEvent(forget);
   useEffect(() => {
-    if (!error || isKept) return;
+    if (!error) return;
     const shownAt = performance.now();
     const goOn = (): void => {
-      if (performance.now() - shownAt > READ_MS) setError('');
+      if (performance.now() - shownAt > READ_MS) pass();
     };
     window.addEventListener('keydown', goOn, { capture: true });
     window.addEventListener('pointerdown', goOn, { capture: true });
@@ -19,5 +17,5 @@ export function usePassingError({ store, setError }: Desk, isKept: boolean): voi
       window.removeEventListener('keydown', goOn, { capture: true });
       window.removeEventListener('pointerdown', goOn, { capture: true });
     };
-  }, [error, isKept, setError]);
+  }, [error]);
 }
