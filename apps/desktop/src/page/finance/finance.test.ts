@@ -217,7 +217,7 @@ it.each([['Control+Enter'], ['Enter']])(
   },
 );
 
-it('still names a refused receipt when the next one is booked', async () => {
+it('names a refused receipt until somebody is there to read it, though the next one is booked', async () => {
   let tries = 0;
   const page = await screens.show('收款', {
     createReceipt: async (input) => {
@@ -226,6 +226,7 @@ it('still names a refused receipt when the next one is booked', async () => {
       return await booked('createReceipt', 'RC-20261223-145208-k3v')(input);
     },
   });
+  await page.clock.install();
   await page.getByRole('searchbox').first().focus();
   for (const name of ['陈秀兰', '周美琴']) {
     await page.keyboard.insertText(name);
@@ -234,7 +235,13 @@ it('still names a refused receipt when the next one is booked', async () => {
     await page.keyboard.press('Control+Enter');
   }
   await page.getByText('已创建：义乌恒泰服饰 周美琴 ¥50.00').waitFor();
-  await page.getByText('没有入账：杭州丽人坊 陈秀兰 ¥50.00').waitFor();
+  const unbooked = page.getByText('没有入账：杭州丽人坊 陈秀兰 ¥50.00');
+  await unbooked.waitFor();
+  // The cashier has turned away meanwhile.
+  await page.clock.runFor('01:00');
+  await unbooked.waitFor();
+  await page.keyboard.press('a');
+  await unbooked.waitFor({ state: 'detached' });
 });
 
 it('goes on with somebody new under the name that was searched for', async () => {
@@ -358,13 +365,16 @@ it('a voided bill is struck out in its open row too', async () => {
   expect(await sum.evaluate((element) => getComputedStyle(element).textDecorationLine)).toBe('line-through');
 });
 
-it.each(['收款', '费用'])('goods that are scanned into the amount book no money: %s', async (scene) => {
+it.each(['收款', '费用'])('goods that are scanned leave no amount, and book no money: %s', async (scene) => {
   const page = await screens.show(scene);
   if (scene === '收款') await page.getByRole('option', { name: /陈秀兰/ }).click();
   const amount = page.getByRole('textbox', { name: /金额/ });
-  await amount.focus();
-  await sendKeys(page, [...'6901234567892', 'Enter']);
-  await expect.poll(() => amount.inputValue()).toBe('');
+  // Figures that are typed on the corner begin the amount.
+  for (const place of [amount, page.getByRole('button', { name: /确认/ })]) {
+    await place.focus();
+    await sendKeys(page, [...'6901234567892', 'Enter']);
+    await expect.poll(() => amount.inputValue()).toBe('');
+  }
   expect([await screens.calls('createReceipt'), await screens.calls('createExpense')]).toEqual([[], []]);
 });
 

@@ -23,6 +23,18 @@ export function useScanGuard(
     const detector = new ScanDetector();
     let field: EventTarget | null = null;
     let takeBack: (() => void) | undefined;
+    let isFirstKey = false;
+
+    function remember({ target }: Event): void {
+      field = target;
+      takeBack = rememberValue(target);
+    }
+
+    // The first key of a code may lead to another field before it writes there.
+    function follow(event: Event): void {
+      if (isFirstKey) remember(event);
+      isFirstKey = false;
+    }
 
     function listen(event: KeyboardEvent): void {
       const { target, timeStamp } = event;
@@ -30,10 +42,8 @@ export function useScanGuard(
       // Ctrl is let pass, because a user who has just pressed Ctrl Enter may still hold it.
       if (event.metaKey || event.altKey || event.repeat) return;
       const heard = detector.read(keyOf(event), timeStamp, suffixKey());
-      if (heard === 'begins') {
-        field = target;
-        takeBack = rememberValue(target as Element);
-      }
+      isFirstKey = heard === 'begins';
+      if (isFirstKey) remember(event);
       if (typeof heard !== 'object') return;
       const isSearch = isTextField(target) && target.dataset.scan === 'search';
       // The search handles its own Enter, but Tab would lead away from what is found.
@@ -48,9 +58,11 @@ export function useScanGuard(
     const release = ({ key }: KeyboardEvent) => detector.release(key);
 
     window.addEventListener('keydown', listen, { capture: true });
+    window.addEventListener('beforeinput', follow, { capture: true });
     window.addEventListener('keyup', release, { capture: true });
     return () => {
       window.removeEventListener('keydown', listen, { capture: true });
+      window.removeEventListener('beforeinput', follow, { capture: true });
       window.removeEventListener('keyup', release, { capture: true });
     };
   }, [place]);
