@@ -13,7 +13,7 @@ interface Shown {
  *
  *     in hand     the one that is being written
  *     submitted   the one that is being booked: its codes go with it
- *     early       the next one: they were scanned while this one was refused, and stay whenever it is paid
+ *     early       the next one: they were named while this one was refused, and stay whenever it is paid
  */
 export class MissedCodes {
   private readonly shown: Shown;
