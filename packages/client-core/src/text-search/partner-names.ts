@@ -1,5 +1,5 @@
 import type { Database } from '@marwinto/object-store';
-import { spelledInPartner } from '@marwinto/shared/naming';
+import { spellPartner } from '@marwinto/shared/naming';
 import { ChangeNotes } from './change-notes.ts';
 import type { PartnerEntity } from './partner-sql.ts';
 
@@ -45,9 +45,8 @@ export function readPartnerNames(database: Database, entity: PartnerEntity): rea
 /** Finds out how the names are spelled, so that the first search needn't wait for it. */
 export async function preparePartnerNames(database: Database, pause: () => Promise<unknown>): Promise<void> {
   const names = [...readPartnerNames(database, 'customers'), ...readPartnerNames(database, 'suppliers')];
-  const isSpelledIn = spelledInPartner('a');
   for (let start = 0; start < names.length; start += NAMES_PER_STEP) {
-    for (const { name } of names.slice(start, start + NAMES_PER_STEP)) isSpelledIn(name);
+    for (const { name } of names.slice(start, start + NAMES_PER_STEP)) spellPartner(name);
     await pause();
   }
 }
