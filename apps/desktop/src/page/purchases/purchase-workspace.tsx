@@ -8,7 +8,14 @@ import {
   useFocusOnReturn,
   useScans,
 } from '../bills/index.ts';
-import { BillParty, Choice, ConfirmationContext, type LongListHandle, Workspace } from '../controls/index.ts';
+import {
+  BillParty,
+  Choice,
+  ConfirmationContext,
+  focusCorner,
+  type LongListHandle,
+  Workspace,
+} from '../controls/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
 import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
 import { type KnownProduct, type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
@@ -175,10 +182,6 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
       )}
     </Workspace>
   );
-}
-
-function focusCorner(bill: Element | null): void {
-  bill?.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus();
 }
 
 /** Starts an order from a recorded one, also when another screen asks for it. */

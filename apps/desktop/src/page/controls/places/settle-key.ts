@@ -12,10 +12,12 @@ export function isPressToSettle(event: KeyboardEvent<HTMLElement>): boolean {
 export function leadToCorner(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
   event.preventDefault();
-  event.currentTarget
-    .closest('main')
-    ?.querySelector<HTMLElement>('[data-corner]')
-    ?.focus({ focusVisible: true });
+  focusCorner(event.currentTarget, { focusVisible: true });
+}
+
+/** Goes to the corner of the workspace that a place belongs to. */
+export function focusCorner(place: Element | null, options?: FocusOptions): void {
+  place?.closest('main')?.querySelector<HTMLElement>('[data-corner]')?.focus(options);
 }
 
 /** Enter leads on from the fields of a whole form. A box to tick and a button for files have an Enter of their own. */
