@@ -15,4 +15,3 @@ export * from './use-delayed.ts';
 export * from './use-kept-form.ts';
 export * from './use-kept-texts.ts';
 export * from './use-passing.ts';
-export * from './use-passing-error.ts';
