@@ -68,7 +68,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
         {isNew && (
           <Field
             label="期初余额（元）"
-            size="m"
+            wide
             hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收款' : '预付款'}写负数`}
           >
             <input {...input('openingAmount', 20)} placeholder="0.00" />
