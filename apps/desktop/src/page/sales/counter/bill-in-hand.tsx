@@ -116,6 +116,7 @@ export function BillInHand({
           isSeen={isSaleSeen}
           // While goods for the next customer are looked up, the key pays for them, though their bill is out of sight.
           onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : onNext())}
+          onUp={onParty}
         />
       ) : (
         <CheckoutFoot
