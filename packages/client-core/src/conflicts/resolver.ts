@@ -8,6 +8,7 @@ import {
   convergeDuplicateSettlementAllocationReplays,
   convergeUnanchoredSettlementAllocationReplays,
   excludeOrphanSettlementLedgerRows,
+  tellOfStrandedAllocations,
 } from './settlements/push-exclusion/index.ts';
 import { rebaseOrphanSettlementLedgerRows } from './settlements/rebase/index.ts';
 
@@ -22,6 +23,7 @@ export function createConflictResolver(database: Database, mayEditGoods = () => 
     followPulledStock: (pulledInto, changes) => followPulledStock(pulledInto, changes, mayEditGoods),
     rebaseOrphanSettlementLedgerRows,
     excludeOrphanSettlementLedgerRows,
+    tellOfStrandedAllocations,
     convergeDuplicateTerminalCancelReplays,
     convergeDuplicateSettlementAllocationReplays,
     convergeUnanchoredSettlementAllocationReplays,

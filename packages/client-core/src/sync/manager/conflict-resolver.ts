@@ -36,6 +36,8 @@ export interface ConflictResolver {
   rebaseOrphanSettlementLedgerRows(database: Database): MaybePromise<unknown>;
   /** Takes allocations out of the set whose document the server doesn't know. */
   excludeOrphanSettlementLedgerRows(database: Database, changes: ChangeSet): MaybePromise<void>;
+  /** Tells the user of allocations that no push can take, before an empty database replaces this one. */
+  tellOfStrandedAllocations(database: Database, archiveId: string | undefined): void;
 
   readonly convergeDuplicateTerminalCancelReplays: ReplayConverger;
   readonly convergeDuplicateSettlementAllocationReplays: ReplayConverger;

@@ -331,6 +331,26 @@ describe('a server that has forgotten what was pulled', () => {
     expect(till.waiting()).toEqual(['partner_ar_flows']);
     expect(archive.mock.calls[0]?.[0]).toMatchObject({ payload: expect.stringContaining(flow.id) });
   });
+
+  it('takes a receipt whose sale it has lost, and its user is told that the sale is gone', async () => {
+    let fault: Fault | undefined;
+    const server = await openBusiness({ faults: ({ path }) => (path.endsWith('/pull') ? fault : undefined) });
+    const till = await Branch.open(server, 'a');
+    await till.sync();
+    const { customer, goods, changes } = trade(till);
+    await till.write(...changes);
+    await till.sync();
+    const lost = till.desk.sell(customer, goods);
+    await till.write(changesOf(lost));
+    for (const table of till.waiting()) till.database.storage.run(`update ${table} set _status = 'synced'`);
+    await till.write(till.desk.allocation(lost, 8).changes);
+    fault = { kind: 'forget-cursor', of: 'catalogue' };
+    await expect(till.sync()).rejects.toThrow('CATALOG_CURSOR_EXPIRED');
+    expect(till.waiting()).toEqual(['settlement_allocations']);
+    expect(readUnseenSyncNotices(till.database, till.till)).toMatchObject([
+      { label: lost.bill.billNo, reason: expect.stringMatching(/已没有该单据.*¥8\.00 留作王芳的预收款/) },
+    ]);
+  });
 });
 
 describe('a bill that the server would refuse', () => {

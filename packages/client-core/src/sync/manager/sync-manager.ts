@@ -204,19 +204,20 @@ export class SyncManager implements SyncEngine {
         // The application answers this error with an empty database, so all pending rows must leave this one first.
         noteRowsOfWaitingBills(this.database);
         await pushLocalChangesAfterPull(this, { lastPulledAt, signal });
-        await this.archiveWhatCantGo();
+        await this.leaveWhatCantGo();
       }
       throw error;
     }
   }
 
-  private async archiveWhatCantGo(): Promise<void> {
+  private async leaveWhatCantGo(): Promise<void> {
     const { database } = this;
     const records = Object.entries(collectLocalChanges(database)).flatMap(([table, { created, updated }]) => {
       const collection = database.collectionNamed(table);
       return [...created, ...updated].map((row) => collection.modelOf(row));
     });
-    await archiveRecordsBeforeDestructiveCleanup({ records, reason: 'expired_catalog' });
+    const archive = await archiveRecordsBeforeDestructiveCleanup({ records, reason: 'expired_catalog' });
+    this.options.conflictResolver?.tellOfStrandedAllocations(database, archive?.archiveId);
   }
 
   private async repairAfterPull({ didPullContext }: PendingCursor): Promise<void> {

@@ -1,2 +1,3 @@
 export * from './exclusion.ts';
 export * from './replays.ts';
+export * from './stranded.ts';
