@@ -6,7 +6,7 @@ import {
   mergeDeleteInducedSkuProductLinks,
 } from '@marwinto/shared/stock';
 import type { SyncRecord } from '@marwinto/shared/sync';
-import { isDocumentEventSourcedTable } from '@marwinto/shared/tables';
+import { isDocumentEventSourcedHeaderTable, isDocumentEventSourcedTable } from '@marwinto/shared/tables';
 import {
   CUSTOMER_CREATE_FLOW_RESTORE_ACTION,
   evaluateDocumentShopPushGuard,
@@ -34,7 +34,7 @@ export function checkGuards(context: PushContext, batch: readonly PushedRow[], v
   const newPartners = new Set<unknown>(batch.filter(isNewPartner).map(({ id }) => id));
   const soldGoods = findNewGoodsThatWereSold(batch);
   for (const row of batch) {
-    if (!verdict.isOpen(row)) continue;
+    if (!verdict.isOpen(row) || isOfLostBill(row)) continue;
     const write = actualWriteOf(context, row, newPartners);
     const permissions = permissionsFor(context, write, soldGoods);
     const refusal = findRefusal({ ...context, permissions }, row, write, evidence);
@@ -47,6 +47,12 @@ export function checkGuards(context: PushContext, batch: readonly PushedRow[], v
       context: { detail: message },
     });
   }
+}
+
+/** A change of a first version that isn't here any more. It is refused with its bill, and no right is missing. */
+function isOfLostBill({ table, operation, isListedAsNew, record }: PushedRow): boolean {
+  const isChange = operation === 'create' && !isListedAsNew;
+  return isChange && isDocumentEventSourcedHeaderTable(table) && record.sequence === 1;
 }
 
 function actualWriteOf(

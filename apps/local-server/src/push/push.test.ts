@@ -454,8 +454,11 @@ describe('a refused push', () => {
   });
 
   it('for the void of a bill that went when the data were put back: what it takes back is gone already', async () => {
-    const voided = changesOf(desk.void(desk.sell(customer, goods)));
-    expect(await conflictsOf(voided)).toMatchObject([{ type: 'orphan_conflict', serverHead: null }]);
+    const colleague = new Desk(await server.signIn('f', CASHIER_PHONE));
+    for (const seller of [desk, colleague]) {
+      const voided = changesOf(desk.void(seller.sell(customer, goods)));
+      expect(await conflictsOf(voided)).toMatchObject([{ type: 'orphan_conflict', serverHead: null }]);
+    }
   });
 
   it('for a change of another shop’s sale, also when it names the own shop', async () => {
