@@ -21,7 +21,7 @@ import { createWorkerTransport, ServerRequests } from './transport.ts';
 
 /** The open catalog of one tenant. */
 export interface CatalogSession {
-  /** `giveWay` is given for synchronisations in the background, and for actions that let the counter pass. */
+  /** `giveWay` is given for what writes, unless it was let pass itself. */
   run(scope: CatalogScope, action: CatalogAction, giveWay?: GiveWay): Promise<RunAnswer>;
   /** Reads what the first run will ask for, without the server. */
   readAhead?(scope: CatalogScope): Promise<void>;

@@ -20,7 +20,7 @@ export const SHELL_ACTIONS = {
   handIn: action<() => void>({ writes: true, isSync: true, isRepeatable: true }),
   renderDocumentTicket: action<
     (docKind: DocKind, billNo: string, printContext: TicketPrintContext) => DocumentTicket
-  >({ writes: false }),
+  >({ writes: false, maySync: true }),
   prepareShare: action<(target: ShareTarget) => void>({ writes: true, isSync: true, isRepeatable: true }),
   /** Returns the request for the server's checkout. */
   preparePreorderCheckout: action<(input: CashSaleInput, preorderId: string) => unknown>({

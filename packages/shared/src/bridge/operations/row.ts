@@ -20,6 +20,8 @@ export interface Columns {
   readonly letsCounterPass?: true;
   /** The action is or may become a synchronisation: it also works on an empty catalog, and gets enough time. */
   readonly isSync?: true;
+  /** The action may have to fetch the server's rows first. A trade that fetches them itself lets it wait. */
+  readonly maySync?: true;
 }
 
 /** An action of the worker, which owns the local database. */
