@@ -67,7 +67,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         onKeyDown={(event) => {
           if (isFigure(event)) goToAmount();
           // One Ctrl Enter too many after a booking leaves the keys to the next type.
-          if (desk.hasJustBooked && isPressToSettle(event)) event.preventDefault();
+          if (desk.hasJustEnded && isPressToSettle(event)) event.preventDefault();
         }}
       >
         <PanelHeader title="费用类目" />
@@ -78,7 +78,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
           onChange={(name) => {
             const chosen = EXPENSE_TYPE_PICKER_VALUES.find((type) => labelOf(type) === name);
             if (chosen) form.store.set({ expenseType: chosen });
-            if (chosen !== expenseType || !desk.hasJustBooked) goToAmount();
+            if (chosen !== expenseType || !desk.hasJustEnded) goToAmount();
           }}
         />
       </Place>

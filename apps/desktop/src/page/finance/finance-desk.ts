@@ -3,6 +3,9 @@ import { Desk, type DeskWrite, Store, type Till } from '../state/index.ts';
 import { createMoneyList, type MoneyKind, type MoneyList } from './money-list.ts';
 import { createPartnerList, type PartnerList, refreshPartners } from './partner-list.ts';
 
+/** Whoever presses a key this soon after something was told hasn't seen it. */
+export const UNSEEN_MS = 700;
+
 /** The state that the forms and lists of one kind of money share. */
 export class FinanceDesk extends Desk {
   readonly kind: MoneyKind;
@@ -12,6 +15,7 @@ export class FinanceDesk extends Desk {
   /** Names the money that was to be booked and wasn't, for a user who has gone on to the next without looking. */
   readonly unbooked = new Store<{ readonly bills: readonly string[] }>({ bills: [] });
   private readonly till: Till;
+  private refusedAt = -UNSEEN_MS;
 
   constructor(kind: MoneyKind, till: Till) {
     super('资金操作失败');
@@ -27,12 +31,16 @@ export class FinanceDesk extends Desk {
     await Promise.all([records.refresh(), kind !== 'expense' && refreshPartners(partners, till)]);
   };
 
-  /** True from when a bill is sent off until some seconds after its booking: its last key may be pressed once more. */
-  get hasJustBooked(): boolean {
-    return this.isBusy || this.hasNews;
+  /**
+   * True from when a bill is sent off until some seconds after its booking, or a moment after its refusal: its last key may
+   * be pressed once more.
+   */
+  get hasJustEnded(): boolean {
+    return this.isBusy || this.hasNews || performance.now() - this.refusedAt < UNSEEN_MS;
   }
 
   noteUnbooked(bill: string): void {
+    this.refusedAt = performance.now();
     this.forgetUnbooked(bill);
     this.unbooked.set({ bills: [...this.unbooked.get().bills, bill] });
   }

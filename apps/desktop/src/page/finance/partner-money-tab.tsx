@@ -128,7 +128,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         onTaken={goToAmount}
         onCreate={onCreate && ((searched) => onCreate({ searched, onCreated: takeFor(form.requestId) }))}
         onKeyDown={(event) => {
-          const isAtName = !partner || (!amount && desk.hasJustBooked);
+          const isAtName = !partner || (!amount && desk.hasJustEnded);
           if (!isAtName || !isPressToSettle(event)) return;
           event.preventDefault();
           searchAgain();
