@@ -19,7 +19,15 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { EmptyList, HideVoided, ListFailure, LoadMore, useOnce, useStore } from '../state/index.ts';
+import {
+  EmptyList,
+  HideVoided,
+  keepKeysUntil,
+  ListFailure,
+  LoadMore,
+  useOnce,
+  useStore,
+} from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { DocumentDetail, type DocumentDetailProps, TELL_COSTS } from './document-detail.tsx';
 import { DocumentList, nameOf, problemOf } from './document-list.ts';
@@ -95,7 +103,7 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
         maxLength={100}
         value={keyword}
         onChange={(text) => list.type({ keyword: text })}
-        onSubmit={() => void list.find()}
+        onSubmit={() => keepKeysUntil(list.find())}
         onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />

@@ -67,12 +67,13 @@ it.each([
   ['a whole number', 'SO-1', 'SO-1'],
   ['a part of it', 'SO', undefined],
 ])(
-  'Enter after %s opens its own document at most, whichever newer ones mention it',
+  'Enter after %s opens its own document at most, whichever newer ones mention it, and leaves no other open',
   async (_, keyword, expected) => {
     const rows = ['RCT-2', 'SO-1'].map(
       (billNo) => ({ ...ROWS[0], id: billNo, billNo }) as (typeof ROWS)[number],
     );
     const { list, state } = open(async (options) => pageOf(rows, options));
+    list.choose(THOUSANDS[0]);
     list.type({ keyword });
     await list.find();
     expect(state().chosen?.billNo).toBe(expected);

@@ -45,14 +45,17 @@ export class DocumentList extends PagedList<TimelineDocumentRow, DocumentCriteri
     return this.dayLabels.get(dayKey) ?? dayKey;
   }
 
-  /** Enter in the search opens the document of that number, whichever others mention it, or the only one found. */
+  /**
+   * Enter in the search opens the document of that number, whichever others mention it, or the only one found. Another one
+   * that was open is put away, or the next payment would be for that.
+   */
   async find(): Promise<void> {
-    const isAnswered = await this.apply();
-    const { items, hasMore, query } = this.store.get();
+    if (!(await this.apply())) return;
+    const { items, hasMore, query, chosen } = this.store.get();
     const billNo = query.keyword.trim();
     const only = items.length === 1 && !hasMore ? items[0] : undefined;
     const document = items.find((item) => item.billNo === billNo) ?? only;
-    if (isAnswered && document) this.choose(document);
+    if (document || !items.some((item) => item === chosen)) this.choose(document);
   }
 
   /** Opens one document, whatever else its number is written on. */
