@@ -1,5 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { SCANNED_KEY_MS, ScanDetector } from '../bills/index.ts';
+import { keepKeysUntil } from '../state/index.ts';
 import { type GlobalShortcut, resolveGlobalShortcut } from './shortcuts.ts';
 
 /** Acts on a shortcut and answers whether it did: else the key is left to the page. */
@@ -67,12 +68,14 @@ const FIRST_FIELDS = ['[data-autofocus]', 'button:enabled:not([tabindex="-1"])']
 
 /**
  * Gives the keyboard to the search of a workspace that is opened, or to its first field, unless the workspace has put
- * it elsewhere by itself.
+ * it elsewhere by itself. What is typed before that is for there, too.
  */
 export function useKeysOnOpening(workspace: string, isThere: boolean): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each workspace that is opened.
   useEffect(() => {
     if (!isThere) return;
+    const led = Promise.withResolvers<void>();
+    keepKeysUntil(led.promise);
     let frame = 0;
     // Waits two frames, because a workspace that was left first gives the keyboard back to where it was.
     const lookSoon = (): void => {
@@ -83,15 +86,22 @@ export function useKeysOnOpening(workspace: string, isThere: boolean): void {
     function look(): void {
       const place = [...document.querySelectorAll('main')].find((each) => each.checkVisibility());
       // A screen may first read what was written down of its forms.
-      if (!place) lookSoon();
-      else if (!place.contains(document.activeElement) && !document.querySelector('dialog[open]')) {
+      if (!place) {
+        lookSoon();
+        return;
+      }
+      if (!place.contains(document.activeElement) && !document.querySelector('dialog[open]')) {
         const beginning = place.querySelector<HTMLElement>(BEGINNING);
         if (beginning) beginning.focus();
         else if (!focusSearch()) focusFirst(place);
       }
+      led.resolve();
     }
     lookSoon();
-    return () => cancelAnimationFrame(frame);
+    return () => {
+      cancelAnimationFrame(frame);
+      led.resolve();
+    };
   }, [workspace, isThere]);
 }
 
