@@ -18,7 +18,14 @@ import {
   SelectChoice,
   Toolbar,
 } from '../../controls/index.ts';
-import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import {
+  EmptyList,
+  emptyTitleOf,
+  keepKeysUntil,
+  ListFailure,
+  LoadMore,
+  useStore,
+} from '../../state/index.ts';
 import type { PartnerRights } from '../rights.ts';
 import type { PartnerArchive } from './partner-archive.ts';
 
@@ -56,7 +63,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
         maxLength={60}
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
-        onSubmit={() => void openFirst()}
+        onSubmit={() => keepKeysUntil(openFirst())}
         onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
