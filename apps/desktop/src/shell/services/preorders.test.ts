@@ -131,6 +131,18 @@ describe('preorders', () => {
     expect(sent('preorder.save')).toMatchObject([{ headers: { 'x-shop-id': loginData.user.shopId } }]);
   });
 
+  it.each(['preorder.save', 'preorder.get'])('are saved though an answer of %s gets lost', async (name) => {
+    const answers = { 'preorder.save': answered({ requestId: ID }), 'preorder.get': answered(preorder) };
+    const { session, server, sent } = openSession(answers);
+    server[name] = () => {
+      Object.assign(server, answers);
+      return offline();
+    };
+    const saved = await savePreorderInSession(session, { body: { ...newPreorder, requestId: ID } });
+    const [first, second] = sent('preorder.save').map(({ data }) => data);
+    expect([saved.requestId, second]).toEqual([ID, first]);
+  });
+
   it('that were cancelled elsewhere are told as such', async () => {
     const unknown = refused(404, 'NOT_FOUND', '预订单不存在或已取消');
     const { session, server } = openSession({ 'preorder.save': unknown, 'preorder.get': unknown });
