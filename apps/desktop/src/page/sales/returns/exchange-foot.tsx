@@ -11,12 +11,12 @@ export interface ExchangeFootProps {
   readonly exchange: ExchangeDesk;
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
-  /** Up, while the exchange is being booked: to whom the next one is for. */
-  readonly onNextParty: () => void;
+  /** Up, in the corner. */
+  readonly onUp: () => void;
 }
 
 /** The difference of an exchange, and the key that records it. */
-export function ExchangeFoot({ exchange, onSearch, onSubmit, onNextParty }: ExchangeFootProps) {
+export function ExchangeFoot({ exchange, onSearch, onSubmit, onUp }: ExchangeFootProps) {
   const { remark, isSubmitting } = useStore(exchange.store);
   useStore(exchange.returned.store);
   useStore(exchange.given.store);
@@ -45,7 +45,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit, onNextParty }: Exch
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}
-          onKeyDown={({ key }) => key === 'ArrowUp' && isSubmitting && onNextParty()}
+          onKeyDown={({ key }) => key === 'ArrowUp' && onUp()}
           {...cornerAction(isEmpty, isQuoteSlow, isSubmitting)}
         />
       }

@@ -174,7 +174,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         exchange={exchange}
         onSearch={goOn}
         onSubmit={() => void submit()}
-        onNextParty={() => focusParty(bill.current)}
+        onUp={() => focusParty(bill.current)}
       />
     </>
   );
