@@ -83,6 +83,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
       desk.readPoints(checkout),
       desk.readPoints(exchange),
       preorders.settleSaves(),
+      checkout.settleHandovers(),
       tab === 'exchange' && records.refresh(),
       tab === 'history' && history.refresh(),
     ]);
@@ -114,6 +115,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useEffect(() => {
     void models.copies.resume();
     void models.preorders.settleSaves();
+    void models.checkout.settleHandovers();
   }, [models]);
   useEffect(() => {
     if (!scanRequest) return;

@@ -190,7 +190,8 @@ describe('a sale', () => {
   });
 
   it('that is confirmed late leaves what was taken since to be paid', async () => {
-    const desk = openDesk({ submit: () => Promise.reject(new Error('本单待确认，请稍后核对\ntimeout')) });
+    const cutOff = () => Promise.reject(new Error(CUT_OFF));
+    const desk = openDesk({ submit: cutOff, next: cutOff });
     const { checkout } = desk;
     checkout.handleCustomerChange(customer('chen'));
     await desk.take('W66');
@@ -269,7 +270,7 @@ describe('a sale', () => {
     const submission = desk.checkout.submitPosCheckout();
     for (const code of [findProduct('T118').barcode ?? '', '6999999999992']) search.scan(code);
     await settled();
-    answer.reject(new Error('本单待确认'));
+    answer.reject(new Error(CUT_OFF));
     await submission;
     await search.settle();
     expect([codes(desk), missed()]).toEqual([

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { formatCommandAttemptConflictMessage } from '@marwinto/shared/documents';
-import { type Refusal, refuse } from '@marwinto/shared/errors';
+import { CUT_OFF, type Refusal, refuse } from '@marwinto/shared/errors';
 import type { ReturnRefund } from '@marwinto/shared/returns';
 import { describe, expect, it, vi } from 'vitest';
 import { fromAdminProduct, setCartLinePrice } from '../../bills/index.ts';
@@ -257,7 +257,7 @@ describe('an exchange', () => {
   });
 
   it('that is confirmed late pays out what was sent, and leaves what came back since', async () => {
-    const failures = ['本单待确认', '刚才那笔销售退换货单还没查到结果'];
+    const failures = [CUT_OFF, '刚才那笔销售退换货单还没查到结果'];
     const desk = openDesk({ createSalesExchange: () => Promise.reject(new Error(failures.shift())) });
     const { exchange } = desk;
     exchange.handleExchangeCustomerChange({ id: 'fang', name: '方', isDefaultWalkIn: false });

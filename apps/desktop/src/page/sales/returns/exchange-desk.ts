@@ -394,7 +394,6 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft>, LivingForm<Bo
   /** Begins the next bill, while the unconfirmed one waits for its answer elsewhere. */
   async startNextBill(): Promise<void> {
     this.desk.clearMessages();
-    await this.desk.readAgain();
     this.life.leavePending();
   }
 
