@@ -12,7 +12,9 @@ import { type Confirm, confirmDiscard } from '../../controls/index.ts';
 import {
   changesSince,
   Desk,
+  dropEarlyKeys,
   type KeptDraft,
+  keepKeysUntil,
   type ResumableForm,
   Store,
   type Till,
@@ -197,8 +199,17 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   async save(): Promise<void> {
     const { partner, desk, store } = this;
     if (desk.isBusy || !this.isDirty) return;
-    if (store.get().view === 'new') await this.create();
+    if (store.get().view === 'new') await this.createForBill();
     else if (partner) await this.update(partner);
+  }
+
+  /** Whoever comes from a bill goes on there: nothing that he types before he has seen a refusal corrects the form. */
+  private async createForBill(): Promise<void> {
+    const creating = this.create();
+    if (this.onCreated) keepKeysUntil(creating);
+    await creating;
+    // The bill still waits for him.
+    if (this.onCreated) dropEarlyKeys();
   }
 
   private async update(partner: AdminPartnerItem): Promise<void> {
