@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import {
   Button,
@@ -22,6 +22,8 @@ import { findPartners, type PartnerEntry, partnerEntryOf } from './partner-entry
 /** From this many on the list that the screen holds is taken to be a part of the archive. */
 const LONG_LIST = 30;
 const LIMIT = 50;
+/** More than the dialog shows. */
+const FIRST_ROWS = 12;
 
 export interface PartnerDialogProps {
   readonly value: PartnerEntry | null | undefined;
@@ -80,6 +82,8 @@ export function PartnerDialog({
   const isAnswered = archive.isSettled && asked.keyword === query;
   const isSearching = isRemote && !isAnswered && !failure;
   const shown = isRemote ? items.map(partnerEntryOf) : matches;
+  // The rows out of sight come later: until the dialog is drawn, an input method leaves the first letters as they are.
+  const rowCount = useDeferredValue(Number.POSITIVE_INFINITY, FIRST_ROWS);
 
   useEffect(() => {
     if (isRemote) archive.type({ keyword: query });
@@ -179,7 +183,7 @@ export function PartnerDialog({
                   : `暂无${kind}`
               }
             >
-              {shown.map((partner) => (
+              {shown.slice(0, rowCount).map((partner) => (
                 <RecordRow
                   key={partner.id}
                   isCurrent={partner.id === value?.id}
