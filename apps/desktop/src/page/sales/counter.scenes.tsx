@@ -52,6 +52,7 @@ const RETAIL_CUSTOMERS = CUSTOMERS.map((customer) => ({ ...customer, storedValue
 export const scenes: Scenes = {
   新的一单: counter(),
   一单商品: counter(FILLED),
+  扫码枪按Tab: counter({ ...FILLED, scanner: { mode: 'keyboard_wedge', suffixKey: 'Tab', prefix: '' } }),
   已收银: counter({ state: soldTill(SOLD_INPUT) }),
   零售: counter(
     { ...FILLED, state: { confirmedRetailMode: true, confirmedPointsVisible: true } },

@@ -235,7 +235,8 @@ describe('a scan', () => {
       // Only the line in hand offers colours and sizes.
       await page.getByTitle(/^移除/).first().hover();
       await page.getByRole('button', { name }).first().click();
-      await scan(page, 'W66');
+      // Some scanners send a new line in two parts.
+      await sendKeys(page, [...(findProduct('W66').barcode ?? ''), 'Enter', 'Enter']);
       const dialog = page.getByRole('dialog');
       for (const input of await dialog.getByRole('searchbox').all())
         expect(await input.inputValue()).toBe('');

@@ -51,6 +51,15 @@ it.each([
   expect(heard.at(-1)).toEqual({ code: '1159' });
 });
 
+it.each([
+  ['the scanner', 5, 'ended'],
+  ['the user', 200, undefined],
+])('a second Enter behind a code is that of %s', (_, pause, heard) => {
+  const detector = new ScanDetector();
+  for (const [index, key] of [...CODE, 'Enter'].entries()) detector.read(key, 1000 + index, 'Enter');
+  expect(detector.read('Enter', 1000 + CODE.length + pause, 'Enter')).toBe(heard);
+});
+
 it('a number that was typed just before a scan is no part of its code', () => {
   const detector = new ScanDetector();
   let at = 1000;
