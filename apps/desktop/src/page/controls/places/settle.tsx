@@ -62,5 +62,8 @@ function isOwnField(target: EventTarget, foot: HTMLElement): boolean {
 
 function pressCorner(event: KeyboardEvent<HTMLElement>): void {
   event.preventDefault();
-  event.currentTarget.querySelector<HTMLElement>('[data-corner]')?.click();
+  const corner = event.currentTarget.querySelector<HTMLElement>('[data-corner]');
+  // Away from the payment, whose fields would take what is typed for the next bill.
+  corner?.focus({ focusVisible: true });
+  corner?.click();
 }
