@@ -177,14 +177,11 @@ describe.each(Object.entries(FORMS))('%s', (_, open) => {
     first?.reject(new Error('库存不足'));
     await submission;
     await form.search.settle();
-    // The user hasn't read the refusal by now.
-    form.search.scan(barcode);
-    await form.search.settle();
-    expect(seen()).toEqual([[barcode, barcode], ['W66']]);
+    expect(seen()).toEqual([[barcode], ['W66']]);
 
     second?.resolve(BOOKED);
     await form.submit();
-    expect(seen()).toEqual([[barcode, barcode], []]);
+    expect(seen()).toEqual([[barcode], []]);
     await form.search.take(product('T118'));
     expect(seen()).toEqual([[], ['T118']]);
   });

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { PRODUCTS, tagOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
-import { sendKeys } from '../testing/send-keys.ts';
+import { readMessage, sendKeys } from '../testing/send-keys.ts';
 import { STOCK } from './testing/inventory.ts';
 
 const screens = openScenes(import.meta.dirname, 'inventory.scenes.tsx');
@@ -70,11 +70,13 @@ it('counts by the keys alone, looks again at what was sold, and saves', async ()
   await question.getByText('账面：84 → 83（−1）').waitFor();
   // A key that is held gives no answer.
   await press(page, 'Enter', 'Enter');
+  await readMessage(page);
   await press(page, 'Tab', 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');
   await page.keyboard.type('79');
   await press(page, 'Control+Enter', 'Control+Enter');
   await question.getByText('按最新库存重新算吗？').waitFor();
+  await readMessage(page);
   await press(page, 'Tab', 'Enter');
   await page.getByText('库存盘点单已保存').waitFor();
   await expectFocus(page, SEARCH);

@@ -189,6 +189,10 @@ describe('a line whose sizes are filled in', () => {
     // A piece that was scanned before comes onto the bill while the quantity is typed.
     await scan(page, 'W66');
     await field(page, '深蓝26数量').click();
+    // Escape gives the keys back to whoever doesn't wait for it.
+    await page.waitForTimeout(1000);
+    await press(page, 'Escape');
+    await field(page, '深蓝26数量').click();
     await type(page, '4');
     answers[0]?.();
     await expect.poll(() => field(page, 'W66 羊绒围巾数量').inputValue()).toBe('31');

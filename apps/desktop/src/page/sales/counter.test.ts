@@ -218,12 +218,14 @@ it.each([
     await press(page, 'Control+Enter Control+Enter');
     await expect.poll(() => screens.calls(write)).toHaveLength(1);
     await press(page, 'ArrowUp Enter');
-    await type(page, '陈');
+    await type(page, 'ch');
     answer.reject(new Error('客户已停用'));
     await page.getByText('客户已停用').waitFor();
-    await page.getByRole('dialog').getByText('陈秀兰').click();
+    await type(page, 'en');
+    await press(page, 'Enter');
+    await type(page, '118');
+    await page.getByText('没有加入本单：chen、118').waitFor();
     await page.getByRole('dialog').waitFor({ state: 'hidden' });
-    await sleep(100);
     expect(await page.getByRole('button', { name: /^选择客户/ }).getAttribute('aria-label')).toBe(before);
   },
 );

@@ -232,6 +232,11 @@ export class BillLife<Receipt, Content> {
     }
   }
 
+  /** Whether no version of the bill may be booked. */
+  get isOpen(): boolean {
+    return this.fate.kind === 'open';
+  }
+
   /** Whether the bill may be booked, and nobody can correct it any more. */
   get isPending(): boolean {
     return this.fate.kind !== 'open' && this.isFixed(this.fate);
@@ -273,6 +278,7 @@ export class BillLife<Receipt, Content> {
   private takeRefusal({ operationId, message }: RefusedRetailCheckout): void {
     this.become(OPEN);
     this.refuse(formatDesktopFriendlyError(new Error(message), '刚才提交的没有成交，请核对后再试'));
+    this.giveUpNext(Number.NEGATIVE_INFINITY);
     // The refusal is told here, where it can be mended. If this fails, it is told once more.
     account.acknowledgeSyncNotices({ ids: [operationId] }).catch(() => undefined);
   }
@@ -368,7 +374,7 @@ export class BillLife<Receipt, Content> {
       // Only now, because a price that arrives would take the warning away.
       return !this.warn(submittedAt) && isWhole && (await work());
     });
-    if (!isDone) this.noteRefusal();
+    if (!isDone) this.giveUpNext(submittedAt);
   }
 
   private warn(submittedAt: number): boolean {
@@ -380,8 +386,9 @@ export class BillLife<Receipt, Content> {
     return true;
   }
 
-  private noteRefusal(): void {
-    if (!this.isEmpty) for (const { search } of this.form.bills) search?.missed.noteRefused();
+  /** Whoever types on hasn't seen the refusal yet, and means the next bill. */
+  private giveUpNext(submittedAt: number): void {
+    if (!this.isEmpty) for (const { search } of this.form.bills) search?.giveUp(submittedAt);
   }
 
   /** Submits the bill. Answers whether goods that are taken next belong to another one. */

@@ -34,20 +34,19 @@ export interface BillState {
 
 interface Lookups {
   readonly isLookingUp: boolean;
-  readonly isFollowed: boolean;
   /** Names the last words to whoever submits the bill before he can have seen that they added nothing. Says it once. */
   warn(submittedAt: number): string;
   /** The user has changed the lines by hand. */
   noteEdit(): void;
   /** Answers whether all that was named has been added. */
   settle(): Promise<boolean>;
+  /** The bill is refused: what was typed since it was submitted, and what follows without a pause, is for the next one. */
+  giveUp(submittedAt: number): void;
   /** Goods that should be on the bill, and aren't. */
   readonly missed: {
     add(code: string): void;
     /** The bill is submitted: what was missed by now belongs to it. */
     noteSubmitted(): void;
-    /** The bill stays on the counter, and a cashier who scans on may not have seen the refusal. */
-    noteRefused(): void;
     /** The bill that was submitted is off the counter, and what was missed on it with it. */
     forgetSubmitted(): void;
   };
@@ -257,7 +256,7 @@ export class BillModel {
     const line = this.lines.find(({ productId }) => productId === businessId);
     const isTaken = scannedSkuId !== undefined && line?.specMode === 'multi';
     const hasSizes = line && isMatrixCartLine(line) && !isTaken;
-    if (hasSizes || this.search?.isFollowed) this.want(businessId);
+    if (hasSizes) this.want(businessId);
   }
 
   /** Shows the colours and sizes of a line, and leads the keys there, or to one SKU of it. */

@@ -1,11 +1,11 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { Store } from '../../state/index.ts';
 import { MissedCodes } from './missed-codes.ts';
 
 it('a code whose goods were found goes with the bill on which it is missed again', () => {
   const shown = new Store<{ readonly missed: readonly string[] }>({ missed: [] });
   const missed = new MissedCodes(shown);
-  missed.refuse('6901');
+  missed.keep('6901');
   missed.forgetFound((code) => code === '6901', true);
   missed.add('6901');
   missed.noteSubmitted();
@@ -13,18 +13,17 @@ it('a code whose goods were found goes with the bill on which it is missed again
   expect(shown.get().missed).toEqual([]);
 });
 
-it('words that were left a moment before the bill is paid are still told beside the next one', () => {
-  vi.useFakeTimers();
+it('what nobody can have read before the bill is paid is still told beside the next one', () => {
   const shown = new Store<{ readonly missed: readonly string[] }>({ missed: [] });
   const missed = new MissedCodes(shown);
-  const pay = () => {
+  const pay = (...meanwhile: readonly string[]) => {
     missed.noteSubmitted();
+    missed.keep(...meanwhile);
     missed.forgetSubmitted();
     return shown.get().missed;
   };
-  missed.leave('1999');
-  const first = pay();
-  vi.advanceTimersByTime(1000);
-  expect([first, pay()]).toEqual([['1999'], []]);
-  vi.useRealTimers();
+  missed.keep('1999');
+  // A bill that is refused first is still the same one.
+  missed.noteSubmitted();
+  expect([pay('2999'), pay(), pay()]).toEqual([['1999', '2999'], ['2999'], []]);
 });

@@ -1,26 +1,18 @@
-/** A scan this soon after a refusal is meant for the next customer's bill: the cashier hasn't seen the refusal yet. */
-const REFUSAL_SEEN_MS = 1000;
-/** Whoever pays this soon hasn't seen that the words before his last ones were missed. */
-const LEFT_SEEN_MS = 1000;
-
 interface Shown {
   get(): { readonly missed: readonly string[] };
   set(change: { readonly missed: readonly string[] }): void;
 }
 
 /**
- * The codes that added nothing, until their goods are found or somebody has seen to them. Each belongs to a bill:
- *
- *     in hand     the one that is being written
- *     submitted   the one that is being booked: its codes go with it
- *     early       the next one: they were named while this one was refused, and stay whenever it is paid
+ * What was named for a bill and isn't on it, until its goods are found or somebody has seen to it. It goes with the bill
+ * that is paid next, but where nobody can have read of it by then, or it was meant for another bill, with the one after.
  */
 export class MissedCodes {
   private readonly shown: Shown;
-  private submitted: ReadonlySet<string> = new Set();
-  private readonly early = new Set<string>();
-  private refusedAt = Number.NEGATIVE_INFINITY;
-  private leftAt = Number.NEGATIVE_INFINITY;
+  /** What stood there when the bill was submitted. */
+  private submitted = new Set<string>();
+  /** What stays when the next bill is paid. */
+  private readonly kept = new Set<string>();
 
   constructor(shown: Shown) {
     this.shown = shown;
@@ -34,27 +26,24 @@ export class MissedCodes {
     this.shown.set({ missed });
   }
 
-  /** The bill was refused so recently that the cashier can't have seen it. */
-  get isRefusalNew(): boolean {
-    return performance.now() - this.refusedAt < REFUSAL_SEEN_MS;
-  }
-
   add(code: string): void {
-    this.submitted = new Set([...this.submitted].filter((each) => each !== code));
+    this.submitted.delete(code);
     if (!this.codes.includes(code)) this.codes = [...this.codes, code];
   }
 
-  /** Somebody has typed on. If he pays at once, it is told beside the next bill. */
-  leave(words: string): void {
-    this.leftAt = performance.now();
-    this.add(words);
+  /** The user has typed on without having seen it. */
+  leave(code: string): void {
+    this.add(code);
+    this.kept.add(code);
   }
 
-  /** The bill takes nothing at present. */
-  refuse(code: string): void {
-    this.noteRefused();
-    this.early.add(code);
-    this.codes = [...this.codes, code];
+  /** It was meant for the next bill. One stands there for each piece. */
+  keep(...codes: readonly string[]): void {
+    for (const code of codes) {
+      this.submitted.delete(code);
+      this.kept.add(code);
+    }
+    this.codes = [...this.codes, ...codes];
   }
 
   /** Forgets the codes of goods that are on the bill by now. A scan stands for one piece of them. */
@@ -63,26 +52,23 @@ export class MissedCodes {
     if (first < 0) return;
     this.codes = this.codes.filter((code, at) => (isScan ? at !== first : !isFound(code)));
     // If one of them is missed again, it belongs to the bill of that moment.
-    for (const code of this.early) if (!this.codes.includes(code)) this.early.delete(code);
+    for (const code of this.kept) if (!this.codes.includes(code)) this.kept.delete(code);
   }
 
   /** The user has dealt with the missed codes. */
   forget(): void {
-    this.early.clear();
+    this.kept.clear();
     this.codes = [];
   }
 
   noteSubmitted(): void {
-    const isSeen = performance.now() - this.leftAt >= LEFT_SEEN_MS;
-    this.submitted = new Set(isSeen ? this.codes.filter((code) => !this.early.has(code)) : []);
+    this.submitted = new Set(this.codes);
   }
 
-  noteRefused(): void {
-    this.refusedAt = performance.now();
-  }
-
+  /** The bill that was submitted is off the counter. */
   forgetSubmitted(): void {
-    this.refusedAt = Number.NEGATIVE_INFINITY;
-    this.codes = this.codes.filter((code) => !this.submitted.has(code));
+    this.codes = this.codes.filter((code) => !this.submitted.has(code) || this.kept.has(code));
+    for (const code of this.submitted) this.kept.delete(code);
+    this.submitted.clear();
   }
 }

@@ -10,7 +10,7 @@ export function SearchMessages({ search }: { readonly search: ProductSearch }) {
       <Notice tone="error">{error}</Notice>
       {missed.length > 0 && (
         <Notice tone="error">
-          <p>{`没有加入本单：${[...Map.groupBy(missed, (code) => code)].map(nameOf).join('、')}`}</p>
+          <p>{`没有加入本单：${countRuns(missed).join('、')}`}</p>
           <Button size="sm" onClick={() => search.missed.forget()}>
             知道了
           </Button>
@@ -20,6 +20,11 @@ export function SearchMessages({ search }: { readonly search: ProductSearch }) {
   );
 }
 
-function nameOf([code, { length }]: readonly [string, readonly string[]]): string {
-  return length > 1 ? `${code} ×${length}` : code;
+/** In the order in which they are to be typed again; only what stands side by side is counted. */
+function countRuns(codes: readonly string[]): readonly string[] {
+  const starts = codes.flatMap((code, place) => (code === codes[place - 1] ? [] : place));
+  return starts.map((start, run) => {
+    const count = (starts[run + 1] ?? codes.length) - start;
+    return count > 1 ? `${codes[start]} ×${count}` : `${codes[start]}`;
+  });
 }

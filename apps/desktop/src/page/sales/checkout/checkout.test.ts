@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { CustomerPoints, SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
 import { CUT_OFF } from '@marwinto/shared/errors';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
-import { describe, expect, it } from 'vitest';
+import { afterEach, describe, expect, it, vi } from 'vitest';
 import {
   countOverStock,
   describeGivenUp,
@@ -27,6 +27,8 @@ function customer(id: string) {
 }
 const codes = ({ checkout }: TestDesk) => checkout.bill.lines.map(({ productId }) => productId);
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
+
+afterEach(() => void vi.useRealTimers());
 
 describe('a sale', () => {
   it('is sent as it stands on the bill, and its customer does not stay for the next one', async () => {
@@ -260,6 +262,7 @@ describe('a sale', () => {
   });
 
   it('takes with it only the tags that were missed before it was paid', async () => {
+    vi.useFakeTimers({ toFake: ['performance'] });
     const answer = later<SaleAttempt>();
     const desk = openDesk({ submit: () => answer.promise });
     const { checkoutSearch: search } = desk;
@@ -267,6 +270,10 @@ describe('a sale', () => {
     await desk.take('W66');
     search.scan('6999999999991');
     await search.settle();
+    // Whoever pays at once is told of it first.
+    await desk.checkout.submitPosCheckout();
+    expect(message(desk)).toBe('「6999999999991」没有加入本单，请核对后再提交');
+    vi.advanceTimersByTime(1000);
     const submission = desk.checkout.submitPosCheckout();
     for (const code of [findProduct('T118').barcode ?? '', '6999999999992']) search.scan(code);
     await settled();

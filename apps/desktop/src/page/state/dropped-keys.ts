@@ -1,0 +1,82 @@
+/** What is typed sooner after something was told, or after the last key, was typed without looking. */
+export const UNSEEN_MS = 700;
+
+export type Press = KeyboardEvent | MouseEvent;
+/** What an input method has written comes without a key of its own. */
+export type Typed = Press | string;
+
+type Hear = (words: readonly string[]) => void;
+
+/** What is chosen by a click, such as goods or the side of an exchange. A button that was pressed twice isn't missed. */
+const CHOSEN = 'li button, [role="radio"]';
+/** They write nothing by themselves: what an input method makes of its keys comes as a text. */
+const SILENT: ReadonlySet<string> = new Set(['Shift', 'Process']);
+
+/** Keys that were given up, and all that follows them without a pause: the end of a word isn't the word. */
+export class DroppedKeys {
+  private lastAt = Number.NEGATIVE_INFINITY;
+  /** What they would have written, a word on each line. */
+  private text = '';
+  private telling: ReturnType<typeof setTimeout> | undefined;
+  private readonly hearers = new Set<Hear>();
+
+  /** Whatever is typed from now on until the hands pause is given up, too. */
+  begin(): void {
+    this.lastAt = performance.now();
+  }
+
+  /** Somebody has looked. */
+  end(): void {
+    this.lastAt = Number.NEGATIVE_INFINITY;
+  }
+
+  has({ timeStamp }: Event): boolean {
+    return timeStamp - this.lastAt < UNSEEN_MS;
+  }
+
+  follow(each: Typed, { type, timeStamp }: Event): void {
+    if (!type.endsWith('up')) this.lastAt = timeStamp;
+    this.add(each);
+  }
+
+  add(...all: readonly Typed[]): void {
+    for (const each of all) this.text = isBackspace(each) ? this.text.slice(0, -1) : this.text + textOf(each);
+    this.tellSoon();
+  }
+
+  /** A text that was typed before them, and has been taken back. */
+  readonly precede = (text: string): void => {
+    this.text = text + this.text;
+    this.tellSoon();
+  };
+
+  /** Whoever listens hears of them once the hands pause. */
+  readonly hear = (hear: Hear): (() => void) => {
+    this.hearers.add(hear);
+    return () => this.hearers.delete(hear);
+  };
+
+  private tellSoon(): void {
+    clearTimeout(this.telling);
+    this.telling = setTimeout(() => {
+      const words = this.text.split('\n').flatMap((word) => word.trim() || []);
+      this.text = '';
+      if (words.length > 0) for (const hear of this.hearers) hear(words);
+    }, UNSEEN_MS);
+  }
+}
+
+function isBackspace(each: Typed): boolean {
+  return typeof each === 'object' && each.type === 'keydown' && 'key' in each && each.key === 'Backspace';
+}
+
+/** What a key writes, or the name of what was chosen. Any other key ends a word. */
+function textOf(each: Typed): string {
+  if (typeof each === 'string') return each;
+  if (each.type === 'click') {
+    const button = each.target instanceof Element ? each.target.closest(CHOSEN) : null;
+    return `\n${button?.ariaLabel ?? button?.textContent ?? ''}\n`;
+  }
+  if (each.type !== 'keydown' || !('key' in each) || SILENT.has(each.key)) return '';
+  return each.key.length === 1 && !each.ctrlKey ? each.key : '\n';
+}
