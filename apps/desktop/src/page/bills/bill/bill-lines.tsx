@@ -68,7 +68,8 @@ function fieldOf(scene: BillScene, productId: string, sku: CartSku | undefined):
     `[data-scene="${scene}"][data-product="${CSS.escape(productId)}"]`,
   );
   const lines = [...markers].map((marker) => marker.closest('li'));
-  const line = lines.find((each) => each?.checkVisibility());
+  // Not asked of the browser, which would lay out the whole page for that, and once more for the focus.
+  const line = lines.find((each) => each && !each.closest('[hidden]'));
   const stops = line ? stopsOf(line) : [];
   const name = sku && quantityNameOf(sku);
   // The first one of a closed line opens it: a quantity that is typed next must not become a price.
