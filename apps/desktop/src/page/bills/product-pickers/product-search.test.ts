@@ -44,21 +44,19 @@ describe('scans in quick succession', () => {
     expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([['W66 1'], ['6999999999999']]);
   });
 
-  it('add nothing when the next bill cannot begin', async () => {
+  it.each([
+    ['is being', '', () => new Promise<never>(() => undefined)],
+    ['can’t be', '数据库忙', () => Promise.reject(new Error('数据库忙'))],
+  ])('go onto the next bill though the last sale %s put aside', async (_, error, next) => {
     const input = { requestId: 'r', customerId: 'chen', items: [], cash: 1 };
     const till = { ...TILL_STATE, attempt: { input, billNo: 'SO-1', completed: true } };
-    const desk = openDesk(
-      { next: () => Promise.reject(new Error('数据库忙')), readTill: async () => till },
-      till,
-    );
+    const desk = openDesk({ next, readTill: async () => till }, till);
     scan(desk, barcode('W66'));
     scan(desk, barcode('T118'));
     await settled();
-    expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([
-      [],
-      [barcode('W66'), barcode('T118')],
-    ]);
-    expect(desk.desk.store.get().error).toBe('数据库忙');
+    await settled();
+    expect([bill(desk), desk.checkoutSearch.store.get().missed]).toEqual([['T118 1', 'W66 1'], []]);
+    expect(desk.desk.store.get().error).toBe(error);
   });
 });
 
