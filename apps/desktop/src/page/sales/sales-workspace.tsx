@@ -3,7 +3,7 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { Choice, ConfirmationContext, focusSoon, Workspace } from '../controls/index.ts';
-import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
+import { type KeptText, keepKeysUntil, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
 import {
   type Numbered,
   type OrderCopy,
@@ -89,7 +89,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
     ]);
   });
   useEffect(() => {
-    if (originalBillNo) void history.lookup(originalBillNo);
+    if (originalBillNo) keepKeysUntil(history.lookup(originalBillNo));
   }, [history, originalBillNo]);
 
   const canSearchCustomers = rights.canSearchCustomers || rights.canSearchCustomersFallback;
@@ -179,7 +179,7 @@ function scanTargetOf(
   tab: SalesSubTab,
 ): { readonly remember: () => () => void; readonly onScan: (code: string) => void } {
   if (tab === 'history') {
-    return { remember: () => history.remember(), onScan: (code) => void history.search(code) };
+    return { remember: () => history.remember(), onScan: (code) => keepKeysUntil(history.search(code)) };
   }
   const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
   return {

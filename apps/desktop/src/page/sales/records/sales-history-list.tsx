@@ -16,7 +16,7 @@ import {
   RecordList,
   RecordRow,
 } from '../../controls/index.ts';
-import { LoadMore, useStore } from '../../state/index.ts';
+import { keepKeysUntil, LoadMore, useStore } from '../../state/index.ts';
 import styles from './sales-history.module.css';
 import type { SalesHistory } from './sales-history.ts';
 
@@ -75,7 +75,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
                 key={row.billNo}
                 row={row}
                 isCurrent={row.billNo === original?.billNo}
-                onClick={() => void history.lookup(row.billNo)}
+                onClick={() => keepKeysUntil(history.lookup(row.billNo))}
               />
             ))}
           </RecordList>

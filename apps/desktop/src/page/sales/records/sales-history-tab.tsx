@@ -8,7 +8,7 @@ import {
   Settle,
   Total,
 } from '../../controls/index.ts';
-import { DeskMessages, ListFailure, useStore } from '../../state/index.ts';
+import { DeskMessages, keepKeysUntil, ListFailure, useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { SalesRights } from '../desk/rights.ts';
 import type { SaleCopies } from '../preorders/index.ts';
@@ -60,7 +60,7 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
         onChange={(next) => history.type(next)}
         onSubmit={(submitted) => {
           search.current?.select();
-          void history.search(submitted);
+          keepKeysUntil(history.search(submitted));
         }}
       />
       <SalesHistoryList history={history} />

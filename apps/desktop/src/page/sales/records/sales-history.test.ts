@@ -64,6 +64,12 @@ describe('a search', () => {
   });
 });
 
+it('a sale that is chosen and can not be read leaves no other one in hand', async () => {
+  const desk = openSale({ lookup: () => Promise.reject(new Error('网络不可用')) });
+  await desk.history.lookup('SO-2');
+  expect([desk.history.original, message(desk)]).toEqual([undefined, '网络不可用']);
+});
+
 it('of two sales that are chosen one after the other the last is shown, whichever answer comes last', async () => {
   const first = later<typeof ORIGINAL>();
   const desk = openDesk({

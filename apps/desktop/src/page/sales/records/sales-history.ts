@@ -154,7 +154,7 @@ export class SalesHistory {
     const keyword = text.trim();
     if (WHOLE_BILL_NO.test(keyword)) {
       this.type(keyword);
-      if (!(await this.lookup(keyword))) this.putAway();
+      await this.lookup(keyword);
       return;
     }
     if (!(await this.narrow({ customerName: keyword, isDayClose: false }))) return;
@@ -183,10 +183,12 @@ export class SalesHistory {
     return isAnswered;
   }
 
-  async lookup(billNo: string): Promise<boolean> {
-    const isFound = await this.act(() => account.lookup(billNo));
-    if (isFound) this.takeInHand();
-    return isFound;
+  /** Takes a sale in hand. If it isn't found, the last one is put away, or the next payment would be for that one. */
+  async lookup(billNo: string): Promise<void> {
+    const lookup = this.act(() => account.lookup(billNo));
+    const { turn } = this;
+    if (await lookup) this.takeInHand();
+    else if (turn === this.turn) this.putAway();
   }
 
   /** A voided sale is read again. A copy has replaced it. */
