@@ -34,6 +34,9 @@ const QUIET = [
   '--password-store=basic',
   // A page counts as hidden when its own file dialog covers it, and the dialog would close at once.
   '--disable-backgrounding-occluded-windows',
+  // While the debugging protocol listens, the first `Error` of a script needs the place of every statement. Otherwise the
+  // script is parsed a second time for them, which takes longer than to run it.
+  '--js-flags=--no-enable-lazy-source-positions',
 ];
 
 /** Starts the browser with nothing but a pipe between the two processes: when either ends, so does the other. */
