@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Events, Session } from '../browser/protocol.ts';
@@ -124,5 +124,6 @@ async function readPageFile({ folder, contentPolicy }: Page, pathname: string) {
 
 async function readWithin(folder: string, pathname: string): Promise<string | undefined> {
   const file = join(folder, decodeURIComponent(pathname));
-  return file.startsWith(join(folder, '/')) ? await readFile(file, 'base64') : undefined;
+  // Not in turns with other work: the whole page waits for it.
+  return file.startsWith(join(folder, '/')) ? readFileSync(file, 'base64') : undefined;
 }

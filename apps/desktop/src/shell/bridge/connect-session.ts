@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import type { LoginData } from '@marwinto/client-core/server';
 import type { DesktopHost } from '@marwinto/desktop-host';
@@ -57,6 +58,8 @@ async function openAccount(
     options.serverAddress,
     parts,
   ]);
+  // The browser gets the page first, and has to work on it for longer than the rest takes here.
+  await setImmediate();
   const tell: Tell = (event, payload) => window.send(event, payload);
 
   const { session, getReachable } = createSession({
