@@ -78,7 +78,9 @@ export function isV2SalesPaymentMethod(value: unknown): value is V2SalesPaymentM
 
 function nameMethods(accepted: readonly SalesSettlementMethod[]): string {
   const methods = SALES_SETTLEMENT_METHODS.filter((method) => accepted.includes(method));
-  return new Intl.ListFormat('zh', { type: 'disjunction' }).format(methods.map(formatSalesSettlementMethod));
+  const names = methods.map(formatSalesSettlementMethod);
+  // By hand, because an old computer needs a fifth of a second for `Intl.ListFormat`, at each start.
+  return `${names.slice(0, -1).join('、')}或${names.at(-1)}`;
 }
 
 /** A sale's settlement says 储值 where lists of payment methods say 余额. */
