@@ -5,9 +5,10 @@ import { openSample, sampleSettings } from './sample-window.ts';
 
 /** A whole application: it ends with its window and tells the processes it has started. */
 const { host } = await openSample(sampleSettings(process.argv[2]));
-const child = startChild(join(import.meta.dirname, 'echo.ts'), [], import.meta.dirname);
+// Asked for before there is another: the system begins anew with small numbers at some time.
 const [browser] = childrenOf(process.pid);
-const [, worker] = childrenOf(process.pid);
+const child = startChild(join(import.meta.dirname, 'echo.ts'), [], import.meta.dirname);
+const worker = childrenOf(process.pid).find((pid) => pid !== browser);
 console.log(JSON.stringify({ browser, child: worker }));
 await host.closed;
 child.kill();
