@@ -1,12 +1,11 @@
-import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
-import { findBrowser } from '@marwinto/desktop-host';
 import { measureEach, report, summarise } from '@marwinto/tools/bench';
 import type { Page } from 'playwright-core';
-import { createHome, removeHome, startApplication } from './application.ts';
+import { createHome, removeHome, startApplication, startBrowser } from './application.ts';
 import { BusinessServer } from './business-server.ts';
 import { enlargeCatalog, waitForHome } from './large-business.ts';
 import { OWNER } from './open-business.ts';
+import { findHome } from './paint-times.ts';
 import { User } from './user.ts';
 
 const ROUNDS = 7;
@@ -18,7 +17,7 @@ const start = () => startApplication(home, '--server', server.address);
 // Shows how busy the machine is, which the other times depend on.
 const beside = {
   name: 'a browser alone',
-  measured: await measureEach(startBrowser, { rounds: ROUNDS, warmUp: 1 }),
+  measured: await measureEach(() => startBrowser(home), { rounds: ROUNDS, warmUp: 1 }),
 };
 
 await (await start()).close();
@@ -57,15 +56,6 @@ report('the same with a row written to the disk', await measureNotes({ kind: 'wr
 await gallery.close();
 removeHome(home);
 
-/** Draws one empty page and ends. */
-function startBrowser(): void {
-  const profile = `--user-data-dir=${join(home, 'alone')}`;
-  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-  spawnSync(findBrowser() ?? '', ['--headless=new', '--dump-dom', profile, ...sandbox, 'data:text/html,'], {
-    stdio: 'ignore',
-  });
-}
-
 async function measureStarts(findEnd: (page: Page) => Promise<number>, rounds = ROUNDS) {
   const times: number[] = [];
   for (let round = 0; round < rounds; round++) {
@@ -83,18 +73,6 @@ function findFirstPaint(): Promise<number> {
       const [paint] = list.getEntriesByName('first-contentful-paint');
       if (paint) resolve(performance.timeOrigin + paint.startTime);
     }).observe({ type: 'paint', buffered: true });
-  });
-}
-
-/** Looks for the home screen in every frame, because a test that waits for a text looks ever more seldom. */
-function findHome(): Promise<number> {
-  return new Promise((resolve) => {
-    const look = (): void => {
-      const home = document.querySelector('section[aria-label="首页销售预览"]');
-      if (home?.textContent?.includes('今日已开')) setTimeout(() => resolve(Date.now()));
-      else requestAnimationFrame(look);
-    };
-    look();
   });
 }
 

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
@@ -89,6 +89,15 @@ export async function startApplication(
     child.kill();
     throw new Error(`The application has no window. It says:\n${terminal}`, { cause: error });
   }
+}
+
+/** The browser by itself, which draws one empty page and ends. */
+export function startBrowser(home: string): void {
+  const profile = `--user-data-dir=${join(home, 'alone')}`;
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+  spawnSync(findBrowser() ?? '', ['--headless=new', '--dump-dom', profile, ...sandbox, 'data:text/html,'], {
+    stdio: 'ignore',
+  });
 }
 
 /** On a busy machine the browser may drop its first navigation for a second one to the same page. */

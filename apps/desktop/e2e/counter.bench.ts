@@ -7,6 +7,7 @@ import {
   percentile95,
   submitCodes,
   timeKey,
+  timeScan,
   timeSearches,
   timeTyping,
   watchFrames,
@@ -91,11 +92,7 @@ async function measureCounter(page: Page): Promise<Times> {
   const scans: number[] = [];
   const sales: number[] = [];
   for (let sale = 0; sale < SALES; sale++) {
-    for (const { code, barcode } of [goods[sale * 2], goods[sale * 2 + 1]].filter(
-      (each) => each !== undefined,
-    )) {
-      scans.push(await timeKey(page, 'Enter', `${BILL} li`, code, () => page.keyboard.type(barcode)));
-    }
+    for (const each of goods.slice(sale * 2, sale * 2 + 2)) scans.push(await timeScan(page, each, BILL));
     // A sale waits for its prices. Answers come in the order of the questions, so after this one the prices are there.
     await user.ask('catalog', '');
     await page.keyboard.press('Control+Enter');

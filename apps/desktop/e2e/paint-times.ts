@@ -13,12 +13,20 @@ export async function timeKey(
   key: string,
   selector: string,
   text: string,
-  before = async (): Promise<void> => undefined,
+  typedBefore?: Promise<unknown>,
 ): Promise<number> {
-  await before();
+  await typedBefore;
   await page.evaluate(watchText, { selector, text });
   await page.keyboard.press(key);
   return await page.evaluate(() => globalThis.painted);
+}
+
+/** The time from the end of a scan to its line on a bill. */
+export async function timeScan(page: Page, { code, barcode }: Goods, bill: string): Promise<number> {
+  const { keyboard } = page;
+  // All at once, because a busy machine would pause between single keys as no scanner does.
+  const typed = Promise.all([...barcode].flatMap((key) => [keyboard.down(key), keyboard.up(key)]));
+  return await timeKey(page, 'Enter', `${bill} li`, code, typed);
 }
 
 /** The times from the key of a workspace to the paint of its list with the text in it, each in a new page. */
@@ -86,6 +94,18 @@ export async function findGoods(specMode: string): Promise<readonly Goods[]> {
   return products
     .filter((product) => product.barcode && product.specMode === specMode)
     .map(({ code, barcode, skus }) => ({ code, barcode, skuCount: skus.length }));
+}
+
+/** The time of the home screen. Looks in every frame, because a test that waits for a text looks ever more seldom. */
+export function findHome(): Promise<number> {
+  return new Promise((resolve) => {
+    const look = (): void => {
+      const home = document.querySelector('section[aria-label="首页销售预览"]');
+      if (home?.textContent?.includes('今日已开')) setTimeout(() => resolve(Date.now()));
+      else requestAnimationFrame(look);
+    };
+    look();
+  });
 }
 
 function watchText({ selector, text }: { selector: string; text: string }): void {
