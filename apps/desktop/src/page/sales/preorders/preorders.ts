@@ -27,7 +27,7 @@ import {
   reopenedDealOf,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { PagedList, Store } from '../../state/index.ts';
+import { dropEarlyKeys, keepKeysUntil, PagedList, Store } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import type { ActivePreorder, SaveInDoubt } from '../checkout/checkout-state.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -90,11 +90,12 @@ export class Preorders {
   }
 
   async handleInspectPreorder(requestId: string): Promise<void> {
-    await this.desk.run('加载预订单详情失败', async () => {
+    const inspecting = this.desk.run('加载预订单详情失败', async () => {
       const inspected = await account.getPreorderDetail(requestId);
       this.store.set({ inspected });
       this.noteSeen(inspected);
     });
+    await leadOn(inspecting);
   }
 
   isInHand(requestId: string): boolean {
@@ -118,10 +119,11 @@ export class Preorders {
     if ((!checkout.isEmpty || checkout.store.get().replaces) && !this.isInHand(requestId)) {
       return desk.setError('当前开单清单已有商品，请先存为预订单或清空后再取单');
     }
-    await checkout.hold(async () => {
+    const picking = checkout.hold(async () => {
       if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
       return await desk.run('取单失败', () => this.pick(requestId));
     }, '正在取单…');
+    await leadOn(picking);
   }
 
   private async pick(requestId: string): Promise<void> {
@@ -355,6 +357,12 @@ export class Preorders {
     }
     void desk.readPreorderCount();
   }
+}
+
+/** What is typed meanwhile is for what this leads to: the preorder that is shown, or the bill that it becomes. */
+async function leadOn(work: Promise<boolean>): Promise<void> {
+  keepKeysUntil(work);
+  if (!(await work)) dropEarlyKeys();
 }
 
 /** Null when the server has no such preorder waiting, undefined while it can't be asked. */
