@@ -1,11 +1,18 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { describePaidBefore } from '@marwinto/shared/finance';
 import type { RefObject } from 'react';
-import { describeGivenUp, type PartnerEntry, PartnerPicker, partnerEntryOf } from '../../bills/index.ts';
+import {
+  describeGivenUp,
+  isAtParty,
+  type PartnerEntry,
+  PartnerPicker,
+  partnerEntryOf,
+} from '../../bills/index.ts';
 import { BillParty, Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
 import { PhotoImportButton } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { WantedPartner } from '../../workspaces/index.ts';
+import type { Checkout } from '../checkout/checkout.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { CounterRights } from '../desk/rights.ts';
@@ -19,6 +26,11 @@ export interface BillHeaderProps {
   readonly soldTo: PartnerEntry | undefined;
   readonly isSold: boolean;
   readonly onCreateCustomer?: ((wanted: WantedPartner) => void) | undefined;
+}
+
+/** Leads the keys to the search once a preorder is off the counter, unless they are at the next bill already. */
+export function leadToNextBill(checkout: Checkout, search: BillHeaderProps['search']): void {
+  if (checkout.isEmpty && !checkout.bill.isExpecting && !isAtParty()) focusSoon(search);
 }
 
 /** Whom the bill is for, and what can be done with it as a whole. */
@@ -47,10 +59,9 @@ export function BillHeader(props: BillHeaderProps) {
 
   const chooseCreated = (created: AdminPartnerItem) => choose(partnerEntryOf(created));
 
-  /** Saves the bill as a preorder, and leads the keys to the search for the next bill. */
   async function putAside(): Promise<void> {
     await preorders.saveCloudPreorder();
-    if (checkout.isEmpty) focusSoon(search);
+    leadToNextBill(checkout, search);
   }
 
   return (

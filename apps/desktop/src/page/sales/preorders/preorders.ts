@@ -117,6 +117,7 @@ export class Preorders {
   async handlePickPreorder(requestId: string): Promise<void> {
     const { desk, checkout } = this;
     if ((!checkout.isEmpty || checkout.store.get().replaces) && !this.isInHand(requestId)) {
+      dropEarlyKeys();
       return desk.setError('当前开单清单已有商品，请先存为预订单或清空后再取单');
     }
     const picking = checkout.hold(async () => {

@@ -39,6 +39,14 @@ export async function press(page: Page, keys: string): Promise<void> {
 
 export const type = (page: Page, text: string) => page.keyboard.type(text, { delay: KEY_HELD_MS });
 
+/** From now on the page is late with all that it leaves for later, as on a slow computer. */
+export const slowDown = (page: Page, byMs = 100) =>
+  page.evaluate((late) => {
+    const { setTimeout } = window;
+    const setLate = (act: () => void, delay = 0) => setTimeout(act, delay + late);
+    window.setTimeout = setLate as typeof setTimeout;
+  }, byMs);
+
 export async function scan(page: Page, ...productIds: readonly string[]): Promise<void> {
   const codes = productIds.map((id) => [...(findProduct(id).barcode ?? ''), 'Enter']);
   await sendKeys(page, codes.flat());
