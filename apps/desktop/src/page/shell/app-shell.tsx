@@ -101,7 +101,6 @@ function AppShellSession({
     updateSession: onSessionUpdated,
   });
   const [isHelpOpen, setIsHelpOpen] = useShortcuts(navigation, isBusy);
-  useKeysOnOpening(current, till !== undefined);
   useBackgroundNews(current, isBusy, refresh);
   // At midnight the screen is read again, because it may still say 今天 of yesterday.
   useNewDay(() => void refresh(current));
@@ -133,6 +132,7 @@ function AppShellSession({
   );
   const isFirstSync =
     isWaitingLong || (session.pending && isWaiting) || (!till && firstSync.progress !== undefined);
+  useKeysOnOpening(current, till !== undefined || (isWaiting && !isFirstSync));
   // A failure isn't shown while the first synchronisation goes on.
   const error = isFirstSync && firstSync.isRunning ? '' : failure;
   const title = isFirstSync ? '首次同步' : findWorkspace(current).label;

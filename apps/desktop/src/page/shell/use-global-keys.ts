@@ -1,6 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { SCANNED_KEY_MS, ScanDetector } from '../bills/index.ts';
 import { keepKeysUntil } from '../state/index.ts';
+import type { WorkspaceId } from '../workspaces/index.ts';
+import { loadScreen } from './screens.tsx';
 import { type GlobalShortcut, resolveGlobalShortcut } from './shortcuts.ts';
 
 /** Acts on a shortcut and answers whether it did: else the key is left to the page. */
@@ -70,12 +72,13 @@ const FIRST_FIELDS = ['[data-autofocus]', 'button:enabled:not([tabindex="-1"])']
  * Gives the keyboard to the search of a workspace that is opened, or to its first field, unless the workspace has put
  * it elsewhere by itself. What is typed before that is for there, too.
  */
-export function useKeysOnOpening(workspace: string, isThere: boolean): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each workspace that is opened.
+export function useKeysOnOpening(workspace: WorkspaceId, isComing: boolean): void {
   useEffect(() => {
-    if (!isThere) return;
+    if (!isComing) return;
     const led = Promise.withResolvers<void>();
     keepKeysUntil(led.promise);
+    // Whoever waits for a screen in vain can go elsewhere.
+    loadScreen(workspace).catch(() => led.resolve());
     let frame = 0;
     // Waits two frames, because a workspace that was left first gives the keyboard back to where it was.
     const lookSoon = (): void => {
@@ -102,7 +105,7 @@ export function useKeysOnOpening(workspace: string, isThere: boolean): void {
       cancelAnimationFrame(frame);
       led.resolve();
     };
-  }, [workspace, isThere]);
+  }, [workspace, isComing]);
 }
 
 function focusFirst(place: Element): void {

@@ -7,6 +7,12 @@ export type Typed = Press | string;
 
 type Hear = (words: readonly string[]) => void;
 
+/** A bill beside which they are named while it is in sight. */
+export interface HearingBill {
+  readonly isInSight: () => boolean;
+  readonly hear: Hear;
+}
+
 /** What is chosen by a click, such as goods or the side of an exchange. A button that was pressed twice isn't missed. */
 const CHOSEN = 'li button, [role="radio"]';
 /** They write nothing by themselves: what an input method makes of its keys comes as a text. */
@@ -18,14 +24,28 @@ export class DroppedKeys {
   /** What they would have written, a word on each line. */
   private text = '';
   private telling: ReturnType<typeof setTimeout> | undefined;
-  private readonly hearers = new Set<Hear>();
+  private readonly bills = new Set<HearingBill>();
+  private readonly hearElsewhere: Hear;
+
+  constructor(hearElsewhere: Hear) {
+    this.hearElsewhere = hearElsewhere;
+  }
 
   /** Whatever is typed from now on until the hands pause is given up, too. */
   begin(): void {
     this.lastAt = performance.now();
   }
 
-  /** Somebody has looked. */
+  private get bill(): HearingBill | undefined {
+    return [...this.bills].find((each) => each.isInSight());
+  }
+
+  /** Ctrl K and Ctrl 1 lead to something else, but beside a refused bill only to the search that adds goods to it. */
+  isEndedBy(event: Press): boolean {
+    return 'key' in event && event.ctrlKey && /^[\dk]$/i.test(event.key) && !this.bill;
+  }
+
+  /** Somebody has looked, or is at the next thing. */
   end(): void {
     this.lastAt = Number.NEGATIVE_INFINITY;
   }
@@ -35,7 +55,8 @@ export class DroppedKeys {
   }
 
   follow(each: Typed, { type, timeStamp }: Event): void {
-    if (!type.endsWith('up')) this.lastAt = timeStamp;
+    // A slow computer gets to it long after it was struck.
+    if (!type.endsWith('up')) this.lastAt = Math.max(this.lastAt, timeStamp);
     this.add(each);
   }
 
@@ -50,10 +71,10 @@ export class DroppedKeys {
     this.tellSoon();
   };
 
-  /** Whoever listens hears of them once the hands pause. */
-  readonly hear = (hear: Hear): (() => void) => {
-    this.hearers.add(hear);
-    return () => this.hearers.delete(hear);
+  /** A bill hears of them once the hands pause. */
+  readonly hear = (bill: HearingBill): (() => void) => {
+    this.bills.add(bill);
+    return () => this.bills.delete(bill);
   };
 
   private tellSoon(): void {
@@ -61,7 +82,7 @@ export class DroppedKeys {
     this.telling = setTimeout(() => {
       const words = this.text.split('\n').flatMap((word) => word.trim() || []);
       this.text = '';
-      if (words.length > 0) for (const hear of this.hearers) hear(words);
+      if (words.length > 0) (this.bill?.hear ?? this.hearElsewhere)(words);
     }, UNSEEN_MS);
   }
 }

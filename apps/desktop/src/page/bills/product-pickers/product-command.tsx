@@ -34,7 +34,10 @@ export function ProductCommand(props: ProductCommandProps) {
   // Whoever's goods are given up is told beside the bill that he sees.
   useEffect(() => {
     search.isInSight = () => ref.current?.checkVisibility() === true;
-    return hearDroppedKeys((words) => search.isInSight() && search.missed.keep(...words));
+    return hearDroppedKeys({
+      isInSight: search.isInSight,
+      hear: (words) => search.missed.keep(...words),
+    });
   }, [search, ref]);
 
   function submit(): void {
