@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { PRODUCTS, tagOf } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
-import { readMessage, sendKeys } from '../testing/send-keys.ts';
+import { readMessage, sendKeys, typeBlindly } from '../testing/send-keys.ts';
 import { STOCK } from './testing/inventory.ts';
 
 const screens = openScenes(import.meta.dirname, 'inventory.scenes.tsx');
@@ -62,14 +62,14 @@ it('counts by the keys alone, looks again at what was sold, and saves', async ()
   await press(page, 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');
   await page.keyboard.type('80');
-  await press(page, 'Control+Enter', 'Control+Enter');
+  const next = await typeBlindly(page, ['Control+Enter', 'Control+Enter']);
 
   const question = page.getByRole('alert');
   await question.getByText('盘点期间库存有变动').waitFor();
   await question.getByText('藏青 L：24 → 23（−1）').waitFor();
   await question.getByText('账面：84 → 83（−1）').waitFor();
-  // A key that is held gives no answer.
-  await press(page, 'Enter', 'Enter');
+  // Whoever hasn't seen the question gives no answer.
+  await typeBlindly(page, ['Enter', 'Enter'], next);
   await readMessage(page);
   await press(page, 'Tab', 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');

@@ -6,7 +6,7 @@ import { findProduct, lookUpTag, PICTURES, quoteOf } from '../bills/testing/good
 import { telling } from '../testing/fake-desktop.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import type { Answers } from '../testing/scene.ts';
-import { sendKeys } from '../testing/send-keys.ts';
+import { sendKeys, typeBlindly } from '../testing/send-keys.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { later } from './testing/desk.ts';
 import { PREFILL } from './testing/documents.ts';
@@ -255,13 +255,10 @@ it.each([
     const before = await page.getByRole('button', { name: /^选择客户/ }).getAttribute('aria-label');
     await press(page, 'Control+Enter Control+Enter');
     await expect.poll(() => screens.calls(write)).toHaveLength(1);
-    await press(page, 'ArrowUp Enter');
-    await type(page, 'ch');
+    const next = await typeBlindly(page, ['ArrowUp', 'Enter', ...'ch']);
     answer.reject(new Error('客户已停用'));
     await page.getByText('客户已停用').waitFor();
-    await type(page, 'en');
-    await press(page, 'Enter');
-    await type(page, '118');
+    await typeBlindly(page, [...'en', 'Enter', ...'118'], next);
     await page.getByText('没有加入本单：chen、118').waitFor();
     await page.getByRole('dialog').waitFor({ state: 'hidden' });
     expect(await page.getByRole('button', { name: /^选择客户/ }).getAttribute('aria-label')).toBe(before);
