@@ -72,6 +72,7 @@ class Day {
     const { checkout, preorders } = desk;
     const waiting = shop.waiting.at(place % Math.max(1, shop.waiting.length));
     const known = checkout.store.get();
+    this.billByHand();
     shop.fate = fate;
     shop.till.outcome = fate === 'done, but late' ? 'pending' : fate === 'done' ? 'booked' : 'lost';
     if (fate === 'refused') shop.till.outcome = 'refused';
@@ -138,13 +139,30 @@ class Day {
 
   private cancelElsewhere(requestId: string): void {
     const { shop } = this;
-    const { preorder, savesInDoubt } = this.desk.checkout.store.get();
-    // Another till doesn't cancel a preorder that was ordered only a moment ago.
+    const { preorder, savesInDoubt, handoversInDoubt } = this.desk.checkout.store.get();
+    // Another till doesn't cancel a preorder that was ordered or handed over only a moment ago.
     if (savesInDoubt.some((doubt) => doubt.requestId === requestId)) return;
+    if (handoversInDoubt.some(({ sale }) => sale.preorderId === requestId)) return;
     const { body, replacesBillNo } = shop.preorders.get(requestId) ?? {};
     shop.cancelPreorder(requestId);
     if (replacesBillNo) this.paidBack.push(replacesBillNo);
     if (preorder?.requestId !== requestId) this.cancelled += piecesOf(body as never);
+  }
+
+  /** The cashier is told of a preorder whose goods are gone and whose sale was refused. He bills it without the list. */
+  private billByHand(): void {
+    const { shop, desk } = this;
+    for (const handover of desk.checkout.store.get().handoversInDoubt) {
+      const { preorderId = '', input } = handover.sale;
+      if (!handover.refusal) continue;
+      const { replacesBillNo, status } = shop.preorders.get(preorderId) ?? {};
+      if (status === 'submitted') {
+        shop.cancelPreorder(preorderId);
+        if (replacesBillNo) this.paidBack.push(replacesBillNo);
+      }
+      this.taken -= piecesOf(input);
+      desk.checkout.changeHandover(handover);
+    }
   }
 
   private async restart(): Promise<void> {
@@ -166,6 +184,8 @@ class Day {
       const { checkout, copies, preorders } = this.desk;
       shop.till.settle(true);
       await preorders.settleSaves();
+      await checkout.settleHandovers();
+      this.billByHand();
       const [left] = checkout.store.get().reopenings;
       const [waiting] = shop.waiting;
       if (!checkout.isEmpty) await checkout.submitPosCheckout();

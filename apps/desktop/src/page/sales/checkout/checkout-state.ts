@@ -31,6 +31,8 @@ export interface SaveInDoubt {
 /** A preorder whose sale got no answer before the next bill began. */
 export interface HandoverInDoubt {
   readonly customerName: string;
+  /** The styles and pieces, some of which may have been added on the counter. */
+  readonly text: string;
   readonly sale: SaleContent;
   /** Why it couldn't be sold. */
   readonly refusal?: string;

@@ -59,13 +59,13 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
 
 /** Stays until the sale is booked, or somebody has seen that it isn't: the customer has left with the goods. */
 function HandoverNotice({ handover, onSeen }: { handover: HandoverInDoubt; onSeen: () => void }) {
-  const { customerName, refusal } = handover;
+  const { customerName, text, refusal } = handover;
   if (!refusal) {
     return <Notice tone="warning">{`${customerName}的预订单还没有查到成交结果，请不要再收退一次款`}</Notice>;
   }
   return (
     <Notice tone="error">
-      <p>{`${customerName}的预订单没有查到成交（${refusal}）。如果还在取单列表里，请取单补记，不要再收退一次款`}</p>
+      <p>{`${customerName}的预订单（${text}）没有查到成交：${refusal}。请取单补记，取单列表里没有时重新开单，不要再收退一次款`}</p>
       {/* The keys stay on the next bill. */}
       <Button size="sm" onMouseDown={(event) => event.preventDefault()} onClick={onSeen}>
         知道了
