@@ -96,7 +96,7 @@ it('leads a scan to the size on its tag, out of whatever field it was typed into
   await page.keyboard.type('W66', { delay: 60 });
   await press(page, 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');
-  await page.keyboard.type('80');
+  await page.keyboard.type('80', { delay: 60 });
   await page.waitForTimeout(200);
   await sendKeys(page, [...(PRODUCTS[3]?.barcode ?? ''), 'Enter']);
   await expectFocus(page, 'T118 纯棉圆领T恤数量');
@@ -104,7 +104,7 @@ it('leads a scan to the size on its tag, out of whatever field it was typed into
   await sendKeys(page, [...tagOf('M307', '黑色', 'XL'), 'Enter']);
   await expectFocus(page, '黑色XL数量');
   // Scanning another piece of the same tag adds nothing. The line says so, and the next digits replace its quantity.
-  await page.keyboard.type('12');
+  await page.keyboard.type('12', { delay: 60 });
   await page.waitForTimeout(200);
   expect(await page.getByText('已在单上').count()).toBe(0);
   await sendKeys(page, [...tagOf('M307', '黑色', 'XL'), 'Enter']);

@@ -73,3 +73,37 @@ it('a number that was typed just before a scan is no part of its code', () => {
   for (const key of CODE.slice(1)) expect(read(key, 5)).toBeUndefined();
   expect(read('Enter', 5)).toEqual({ code: CODE.join('') });
 });
+
+/** What a scanner sends within 5 ms a key, but each of the pauses lies behind the key at its place. */
+const scanned = (text: string, pauses: Readonly<Record<number, number>> = {}, isHeld = false): Stroke[] =>
+  [...text, 'Enter'].map((key, place) => {
+    const pause = pauses[place] ?? 4;
+    return isHeld ? [key, pause, 1] : [key, 1, pause];
+  });
+const typed = (text: string, held: number, pause: number, last: number): Stroke[] =>
+  [...text].map((key, place) => [key, held, place === text.length - 1 ? last : pause]);
+
+/** For how long it is down, and the next one isn't yet. */
+type Stroke = readonly [key: string, held: number, pause: number];
+
+it.each<[string, Stroke[], string[]]>([
+  ['after its first key', scanned('6909000000106', { 0: 403 }), ['6909000000106']],
+  ['before its first key is up', scanned('6909000000106', { 0: 403 }, true), ['6909000000106']],
+  ['several times', scanned('6909000000106', { 0: 403, 1: 200, 6: 420, 10: 300 }), ['6909000000106']],
+  ['in a short code', scanned('1159', { 0: 403 }), ['1159']],
+  ['behind what it puts before a code', scanned('#6909000000106', { 0: 403 }), ['#6909000000106']],
+  ['in the second of two codes', [...scanned('1159'), ...scanned('7102', { 0: 403 })], ['1159', '7102']],
+  ['behind half a style', [...typed('71', 60, 30, 300), ...scanned('1159', { 0: 403 })], ['1159']],
+  ['behind a fast typist', [...typed('7102', 70, 10, 300), ...scanned('1159', { 0: 403 })], ['1159']],
+  ['all the time, so that Enter submits what is typed', scanned('690106', { 0: 403, 1: 90, 3: 200 }), []],
+])('the computer is busy while a code arrives, %s', (_, strokes, codes) => {
+  const detector = new ScanDetector();
+  let at = 1000;
+  const heard = strokes.map(([key, held, pause]) => {
+    const answer = detector.read(key, at, 'Enter');
+    detector.release(key, at + held);
+    at += held + pause;
+    return typeof answer === 'object' ? [answer.code] : [];
+  });
+  expect(heard.flat()).toEqual(codes);
+});

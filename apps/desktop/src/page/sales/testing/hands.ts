@@ -37,7 +37,11 @@ export async function press(page: Page, keys: string): Promise<void> {
   }
 }
 
-export const type = (page: Page, text: string) => page.keyboard.type(text, { delay: KEY_HELD_MS });
+/** Nobody scans in the moment in which he lets the last key go. */
+export async function type(page: Page, text: string): Promise<void> {
+  await page.keyboard.type(text, { delay: KEY_HELD_MS });
+  await page.waitForTimeout(KEY_HELD_MS);
+}
 
 /** From now on the page is late with all that it leaves for later, as on a slow computer. */
 export const slowDown = (page: Page, byMs = 100) =>
