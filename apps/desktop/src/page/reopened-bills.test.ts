@@ -108,9 +108,8 @@ function openSales(): Form {
   );
   return {
     async book(product, { paid, method, discount, day, later }) {
-      const counter = await account.readCounter();
-      desk.counter.set(counter);
-      const customerId = counter.customers[0]?.id ?? '';
+      await desk.readCounter();
+      const customerId = desk.counter.get().customers[0]?.id ?? '';
       const { billNo } = await account.submit({
         requestId: crypto.randomUUID(),
         customerId,

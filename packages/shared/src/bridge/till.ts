@@ -33,6 +33,18 @@ export interface CounterLists extends QuickCatalog {
   readonly adminCustomers?: readonly AdminPartnerItem[];
 }
 
+/** The same for whoever may have read them before. */
+export interface CounterNews extends Omit<CounterLists, 'adminProducts'> {
+  readonly adminProducts?: readonly MarkedProduct[];
+}
+
+export interface MarkedProduct {
+  /** Another one for each change of the product. */
+  readonly mark: string;
+  /** Absent where the mark is known already. */
+  readonly product?: AdminProductRecord;
+}
+
 /** Work of a user that the synchronisation gave up. */
 export interface SyncNotice {
   readonly id: string;

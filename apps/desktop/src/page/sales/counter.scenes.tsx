@@ -6,7 +6,7 @@ import { TILL_STATE } from '../testing/till.ts';
 import { useToldTill } from '../testing/use-told-till.ts';
 import { SalesWorkspace, type SalesWorkspaceProps } from './sales-workspace.tsx';
 import { exchangeRow, ORIGINAL } from './testing/records.ts';
-import { CUSTOMERS, LISTS, soldTill, TILL } from './testing/till.ts';
+import { CUSTOMERS, counterNews, LISTS, soldTill, TILL } from './testing/till.ts';
 
 type CounterProps = Partial<SalesWorkspaceProps> & { readonly state?: Partial<TillState> };
 
@@ -57,7 +57,7 @@ export const scenes: Scenes = {
   零售: counter(
     { ...FILLED, state: { confirmedRetailMode: true, confirmedPointsVisible: true } },
     {
-      readCounter: async () => ({ ...LISTS, adminCustomers: RETAIL_CUSTOMERS }),
+      readCounter: async () => counterNews({ ...LISTS, adminCustomers: RETAIL_CUSTOMERS }),
       customerPoints: async () => ({
         balance: 5000,
         retailEnabled: true,

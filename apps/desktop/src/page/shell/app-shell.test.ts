@@ -5,7 +5,7 @@ import { HISTORY } from '../analytics/testing/conversation.ts';
 import { findProduct } from '../bills/testing/goods.ts';
 import { ANSWERS as FINANCE, pageOf, RECEIPTS } from '../finance/testing/finance.ts';
 import { SALES_PAGE } from '../sales/testing/records.ts';
-import { LISTS, TILL as SALES_TILL } from '../sales/testing/till.ts';
+import { counterNews, LISTS, TILL as SALES_TILL } from '../sales/testing/till.ts';
 import { RECORD } from '../settings/testing/organisation.ts';
 import { BUSINESS } from '../settings/testing/settings.ts';
 import { openScenes } from '../testing/open-scenes.ts';
@@ -307,7 +307,7 @@ it('refreshes only what is shown, and says what became of a pending trade', asyn
 it('lists what another till has sold meanwhile', async () => {
   let rows: typeof SALES_PAGE.rows = SALES_PAGE.rows.slice(1);
   const page = await screens.show('首页', {
-    readCounter: async () => LISTS,
+    readCounter: async () => counterNews(LISTS),
     browse: async () => ({ ...SALES_PAGE, rows }),
   });
   await page.keyboard.press('Control+1');

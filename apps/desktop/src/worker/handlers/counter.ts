@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { readGoodsNow } from '@marwinto/client-core/inventory';
 import { readOcrProducts } from '@marwinto/client-core/ocr';
 import { loadPartnerProductQuote, loadSaleProductQuoteBatch } from '@marwinto/client-core/partner-reports';
@@ -10,10 +11,12 @@ import { billGoodsFilters } from '@marwinto/client-core/search';
 import { acknowledgeSyncNotices } from '@marwinto/client-core/sync';
 import { matchesPermission } from '@marwinto/shared/access';
 import type {
+  AdminProductRecord,
   BillGoods,
   CatalogScope,
   COUNTER_OPERATIONS,
-  CounterLists,
+  CounterNews,
+  MarkedProduct,
   QuickCatalog,
 } from '@marwinto/shared/bridge';
 import { bookInPlace } from './book-in-place.ts';
@@ -38,13 +41,13 @@ export function createCounterHandlers(deps: HandlerDeps) {
   }
 
   /** The archive's lists only for those who may see them. */
-  async function readCounter(scope: CatalogScope): Promise<CounterLists> {
+  async function readCounter(scope: CatalogScope, knownMarks: readonly string[] = []): Promise<CounterNews> {
     const { permissions } = scope;
     const may = (permission: string) => matchesPermission(permissions, permission);
     return {
       ...(await searchCatalog(scope, '')),
       ...(may('goods.product.view') && {
-        adminProducts: await listProductsForAdmin(database, scope, archiveSearch, ''),
+        adminProducts: markAll(await listProductsForAdmin(database, scope, archiveSearch, ''), knownMarks),
       }),
       ...(may('customer.view') && {
         // The archive's own list has sums as well, for which all customers would be read.
@@ -93,4 +96,15 @@ export function createCounterHandlers(deps: HandlerDeps) {
       (await acknowledgeRetailPendingWithAttempt(database, runtime.onlineTrade, scope, operationId)) ?? null,
     acknowledgeSyncNotices: (scope, { ids }) => acknowledgeSyncNotices(database, scope, ids),
   } satisfies FamilyHandlers<typeof COUNTER_OPERATIONS>;
+}
+
+/** A sale changes few products. To take all others in again would keep the page from the next customer's scans. */
+function markAll(
+  products: readonly AdminProductRecord[],
+  knownMarks: readonly string[],
+): readonly MarkedProduct[] {
+  return products.map((product) => {
+    const mark = hash('sha256', JSON.stringify(product), 'base64url');
+    return knownMarks.includes(mark) ? { mark } : { mark, product };
+  });
 }

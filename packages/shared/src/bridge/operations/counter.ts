@@ -19,7 +19,7 @@ import type {
   SalesBrowseFilter,
   SalesBrowsePage,
 } from '../sales.ts';
-import type { AcknowledgedRetail, CounterLists, QuickCatalog, TillState } from '../till.ts';
+import type { AcknowledgedRetail, CounterNews, QuickCatalog, TillState } from '../till.ts';
 import {
   clientRequestIdSchema,
   countSchema,
@@ -67,8 +67,10 @@ const productSearchSchema = recordOf<ProductSearchOptions>({ ...billGoods, limit
 export const COUNTER_OPERATIONS = {
   /** Reads the state of the till. On a computer that is new to the shop, the data are downloaded first. */
   readTill: read<() => TillState>(nothingSchema, { isSync: true }),
-  /** Returns the lists that the counter shows before a search. */
-  readCounter: read<() => CounterLists>(nothingSchema),
+  /** Returns the lists that the counter shows before a search, without the products whose marks are known. */
+  readCounter: read<(knownMarks?: readonly string[]) => CounterNews>(
+    z.tuple([z.array(textSchema).optional()]),
+  ),
   /** Finds products, also by barcode, for users who may not see the archive. */
   catalog: read<(keyword: string, goods?: BillGoods) => QuickCatalog>(
     z.tuple([keywordSchema, billGoodsSchema.optional()]),

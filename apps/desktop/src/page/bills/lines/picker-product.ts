@@ -1,6 +1,5 @@
 import type {
   AdminProductRecord,
-  CounterLists,
   MediaReference,
   PreorderProduct,
   QuickProduct,
@@ -174,19 +173,4 @@ export function fromPreorderProduct(product: PreorderProduct): PickerProduct {
     totalStock,
     skus: product.skus.map((sku) => ({ ...sku, ...specNamesOf(sku), historyPrice: null })),
   };
-}
-
-/** The archive's records where they are at hand: they know SKUs and stock. */
-export function buildCatalogPickerProducts(
-  catalog: Pick<CounterLists, 'products' | 'adminProducts'>,
-  priceMode: PriceMode = 'retail',
-): readonly PickerProduct[] {
-  const { adminProducts = [], products } = catalog;
-  const known = new Set(adminProducts.map(({ businessId }) => businessId));
-  return [
-    ...adminProducts.map((product) => fromAdminProduct(product, priceMode)),
-    ...products
-      .filter(({ id }) => !known.has(id))
-      .map((row) => fallbackProductFromCatalogRow(row, priceMode)),
-  ];
 }

@@ -29,7 +29,7 @@ import type { CheckoutDraft } from '../checkout/checkout-state.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { PREFILL, preorderProductOf } from '../testing/documents.ts';
 import { ORIGINAL, PREORDER, PREORDERS } from '../testing/records.ts';
-import { CUSTOMERS, LISTS } from '../testing/till.ts';
+import { CUSTOMERS, counterNews, LISTS } from '../testing/till.ts';
 
 const codes = ({ checkout }: TestDesk) => checkout.bill.lines.map(({ productId }) => productId);
 const message = ({ desk }: TestDesk) => desk.store.get().error || desk.store.get().status;
@@ -690,7 +690,7 @@ describe('a copied sale', () => {
     const answers: Answers = {
       voidForReopen: async () => undefined,
       readOrderPrefill: async () => ({ ...PREFILL, paymentMethod: 'balance' }),
-      readCounter: async () => ({ ...LISTS, ...customersWith(40_000) }),
+      readCounter: async () => counterNews({ ...LISTS, ...customersWith(40_000) }),
     };
     const desk = openDesk(answers, { confirmedRetailMode: true }, customersWith(100));
     await desk.copies.handleCopyOrReopenSale('SO-1', true, yes);

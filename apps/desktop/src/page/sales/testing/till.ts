@@ -1,4 +1,10 @@
-import type { AdminPartnerItem, CashSaleInput, CounterLists, TillState } from '@marwinto/shared/bridge';
+import type {
+  AdminPartnerItem,
+  CashSaleInput,
+  CounterLists,
+  CounterNews,
+  TillState,
+} from '@marwinto/shared/bridge';
 import { settleReturn } from '@marwinto/shared/returns';
 import { findProduct, lookUpTag, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
 import { telling } from '../../testing/fake-desktop.ts';
@@ -31,6 +37,11 @@ export const LISTS: CounterLists = {
   adminCustomers: CUSTOMERS,
 };
 
+/** The answer with these lists. */
+export function counterNews({ adminProducts = [], ...lists }: CounterLists): CounterNews {
+  return { ...lists, adminProducts: adminProducts.map((product) => ({ mark: product.businessId, product })) };
+}
+
 const BILL_NO = 'SO-20261223-094215-k7m';
 
 export const TICKET = `                   四季青一店
@@ -52,7 +63,7 @@ export function soldTill(input: CashSaleInput, billNo = BILL_NO): TillState {
 /** A till that sells: 杭州丽人坊 has prices of her own, one tenth below the catalogue's. */
 export const TILL: Answers = {
   readTill: async () => TILL_STATE,
-  readCounter: async () => LISTS,
+  readCounter: async () => counterNews(LISTS),
   signImages: async (ids) => PICTURES.filter(({ id }) => ids.includes(id)),
   preorderCount: async () => 3,
   searchProducts: async (keyword) => ({
