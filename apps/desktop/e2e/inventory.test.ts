@@ -1,6 +1,7 @@
 import { changesOf, Desk, type Till } from '@marwinto/local-server/testing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { readMessage } from '../src/page/testing/send-keys.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 
@@ -60,6 +61,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await page.getByText('已恢复未提交盘点草稿（2 款商品）').waitFor();
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('alert').getByText('N900 账面：30 → 29（−1）').waitFor();
+    await readMessage(page);
     await user.press('Tab', 'Enter');
     await user.waitForFocus('N900数量');
     await user.write('27');
@@ -79,6 +81,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+Enter', 'Control+Enter');
     // The message about the sale may come only with the count.
     await page.getByText('N900 账面：27 → 26（−1）').waitFor();
+    await readMessage(page);
     await page.getByRole('button', { name: '清空' }).click();
     await page.getByRole('button', { name: '确认清空' }).click();
   });

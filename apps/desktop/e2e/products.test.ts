@@ -2,6 +2,7 @@ import type { Till } from '@marwinto/local-server/testing';
 import type { SyncRecord } from '@marwinto/shared/sync';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { readMessage } from '../src/page/testing/send-keys.ts';
 import { type OpenBusiness, OWNER, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 
@@ -129,6 +130,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
     await user.press('Control+Enter', 'Control+Enter');
     await bill.getByText('款号 K701 缺少单价，请明确录入后再提交').waitFor();
     await user.waitForFocus('K701单价');
+    await readMessage(page);
     // Only a user can give goods away, by typing the price 0.
     await user.press('0', 'Enter', 'Control+Enter', 'Control+Enter');
     await page.getByText('销售开单已记账并保存').waitFor();

@@ -2,6 +2,7 @@ import { readEscPos } from '@marwinto/client-core/printing/testing';
 import type { Till } from '@marwinto/local-server/testing';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { readMessage } from '../src/page/testing/send-keys.ts';
 import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
 import { ReceiptPrinter } from './receipt-printer.ts';
 import type { User } from './user.ts';
@@ -92,6 +93,7 @@ describe.runIf(process.platform === 'linux')('a stock keeper', () => {
 
     await user.press('Control+Enter', 'Control+Enter');
     await page.getByRole('alert').getByText('款号 N900 缺少单价').waitFor();
+    await readMessage(page);
     await user.write('30');
     await page.getByRole('textbox', { name: '实付' }).fill('100');
     await user.press('Control+Enter');

@@ -7,6 +7,7 @@ import type { SyncRecord } from '@marwinto/shared/sync';
 import { snakeToCamel } from '@marwinto/shared/text';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { readMessage } from '../src/page/testing/send-keys.ts';
 import { CLERK, type OpenBusiness, openBusiness } from './open-business.ts';
 import { PATIENCE_MS, type User } from './user.ts';
 
@@ -83,6 +84,7 @@ describe.runIf(process.platform === 'linux')('a regular customer', () => {
     await chooseCustomer();
     await user.choose('存为预订单');
     await page.getByText('保存预订单需要联网').waitFor();
+    await readMessage(page);
     await user.press('Control+k');
     await pay();
     await expectHere({ scarves: -1, paid: 90 });

@@ -129,8 +129,18 @@ export class User {
       if (Date.now() > limit)
         throw new Error(`Tab doesn't lead to ${name}, but to ${[...passed].join(', ')}`);
       passed.add(focus);
-      await this.page.keyboard.press('Tab');
+      await this.pressTab();
     }
+  }
+
+  /** Waits until the page has taken the key, which it may keep until a workspace is there. */
+  private async pressTab(): Promise<void> {
+    const taken = await this.page.evaluateHandle(() => ({
+      tab: new Promise((resolve) => addEventListener('keyup', resolve, { capture: true, once: true })),
+    }));
+    await this.page.keyboard.press('Tab');
+    await taken.evaluate(async ({ tab }) => void (await tab));
+    await taken.dispose();
   }
 
   /** Goes to a button, an option or a field, and presses Enter there. */

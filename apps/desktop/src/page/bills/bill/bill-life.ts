@@ -379,7 +379,9 @@ export class BillLife<Receipt, Content> {
       // Only now, because a price that arrives would take the warning away.
       return !this.warn(submittedAt) && isWhole && (await work());
     });
-    if (!isDone) this.giveUpNext(submittedAt);
+    // Whoever has declined a question has looked.
+    const isDeclined = isWhole && !this.desk.store.get().error;
+    if (!isDone && !isDeclined) this.giveUpNext(submittedAt);
   }
 
   private warn(submittedAt: number): boolean {
@@ -434,6 +436,7 @@ export class BillLife<Receipt, Content> {
     const earlier = before.kind === 'open' ? [] : [...before.earlier, ...(again ? [] : [before.sent])];
     this.become({ kind: before.kind === 'open' ? 'sent' : before.kind, sent, earlier });
     this.step = 'out';
+    const till = desk.till.get();
     return await desk.write({
       ...form.booking,
       success: (receipt) => this.tellBooked(form.booking.success(receipt)),
@@ -462,10 +465,12 @@ export class BillLife<Receipt, Content> {
         // The till's list may not have been read since.
         else if (isRetailBlockingErrorMessage(reason))
           this.become({ kind: 'pending', sent, earlier: [] }, true);
-        // What the server has had before it has still, whether or not the till can list it.
-        else if (mayStand)
-          this.become({ kind: 'lost', sent, earlier }, this.isListed || before.kind === 'pending');
-        else this.become(OPEN);
+        // What the server has had before it has still, whether or not the till can list it. An older list may name a version
+        // that was refused since.
+        else if (mayStand) {
+          const isListed = till !== desk.till.get() && this.isListed;
+          this.become({ kind: 'lost', sent, earlier }, isListed || before.kind === 'pending');
+        } else this.become(OPEN);
       },
     });
   }
