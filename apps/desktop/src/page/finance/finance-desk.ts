@@ -1,10 +1,7 @@
 import type { FinanceReceipt } from '@marwinto/shared/bridge';
-import { Desk, type DeskWrite, Store, type Till } from '../state/index.ts';
+import { Desk, type DeskWrite, Store, type Till, UNSEEN_MS } from '../state/index.ts';
 import { createMoneyList, type MoneyKind, type MoneyList } from './money-list.ts';
 import { createPartnerList, type PartnerList, refreshPartners } from './partner-list.ts';
-
-/** Whoever presses a key this soon after something was told hasn't seen it. */
-export const UNSEEN_MS = 700;
 
 /** The state that the forms and lists of one kind of money share. */
 export class FinanceDesk extends Desk {

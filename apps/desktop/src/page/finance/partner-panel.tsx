@@ -12,8 +12,8 @@ import {
   Place,
   Toolbar,
 } from '../controls/index.ts';
-import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
-import { type FinanceDesk, UNSEEN_MS } from './finance-desk.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, UNSEEN_MS, useStore } from '../state/index.ts';
+import type { FinanceDesk } from './finance-desk.ts';
 import { isFigure } from './money-foot.tsx';
 
 export interface PartnerPanelProps {
