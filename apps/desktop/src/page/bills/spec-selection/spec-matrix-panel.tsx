@@ -161,10 +161,10 @@ function Fill({ line, group, disabled, stylePrice, onBatchQty }: FillProps) {
       {!line.sellByPack && (
         <Toolbar>
           <Button size="xs" disabled={disabled || group.totalQty === 0} onClick={() => bump(-1)}>
-            减一手
+            每码减一
           </Button>
           <Button size="xs" disabled={disabled} onClick={() => bump(1)}>
-            加一手
+            每码加一
           </Button>
         </Toolbar>
       )}
