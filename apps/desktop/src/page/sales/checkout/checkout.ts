@@ -169,7 +169,7 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
     store.set({ customer, customerPoints, preorder, savesInDoubt, handoversInDoubt, sold });
     store.set({ reopenings: readReopenings(draft) });
     store.set({ discount, paid, paymentMethod, points, remark, businessDay, replaces, paidBefore });
-    bill.replace(lines);
+    bill.resume(lines);
     life.resume(draft);
     readMoneyBefore(
       'salesOrder',
@@ -179,7 +179,7 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
     if (!this.isEmpty) desk.tellOf(this, '上次没有提交的销售单还在，请核对后继续');
     this.follow();
     if (this.isEmpty) return;
-    bill.quoteLines('idle', 'loading');
+    bill.quoteLines('idle');
     void desk.readPoints(this);
     // Only the server knows what became of a preorder, so its bill isn't released here.
     if (!preorder) void this.isUnderWay().then(life.forThisBill((mayStand) => mayStand || life.release()));
