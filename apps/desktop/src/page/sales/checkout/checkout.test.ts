@@ -93,9 +93,6 @@ describe('a sale', () => {
       '德邦',
     ]);
     expect(second?.[0].requestId).toBe(first?.[0].requestId);
-    // The error about a bill stays until the bill is changed.
-    desk.checkout.change({ discount: 1 });
-    expect(message(desk)).toBe('');
   });
 
   it('goes on with the goods that those of its bill were merged into', async () => {
@@ -385,6 +382,7 @@ describe('what keeps a bill back', () => {
   });
 
   it('is told until the bill is another one, whatever is read anew of its goods and its customer', async () => {
+    vi.useFakeTimers({ toFake: ['performance'] });
     const refusal = '实收金额不能大于应收金额';
     const refuse = () => Promise.reject(new Error(refusal));
     const scarf = findProduct('W66');
@@ -406,6 +404,7 @@ describe('what keeps a bill back', () => {
       await bill.readStock();
       form.store.set({ customer: { ...customer('walk-in'), balance: 5 } });
       expect(message(desk)).toBe(refusal);
+      vi.advanceTimersByTime(3000);
       form.change({ paid: 5 });
       expect(message(desk)).toBe('');
     }
