@@ -83,6 +83,18 @@ describe('goods of a past sale come back', () => {
     await expect(desk.submitCashReturn(await desk.prepareCashReturn(billNo))).rejects.toThrow('已全部退回');
   });
 
+  it('by another way where a number alone names no goods, as long as that way is open', async () => {
+    const hat = { ...(await counter.counter.stock('B1', 5, 5)), unitPrice: 30 };
+    await counter.sell([{ ...shirt, quantity: 2 }, hat], { billNo, paidAmount: 50 });
+    const refusalOf = async (quantity: number) => (await desk.prepareCashReturn(billNo, quantity)).refusal;
+    expect(await refusalOf(1)).toBe('该数量不能单独退换，请整单办理，或作废重开后只留没退的商品');
+    expect(await refusalOf(4)).toBe('退货数量超出原单可退范围');
+
+    const [originalOrder] = counter.rows(SalesOrder);
+    await counter.exchange([shirt], [], { originalOrderId: originalOrder?.id });
+    expect(await refusalOf(1)).toBe('该数量不能单独退换，请整单办理');
+  });
+
   it.each([
     { paid: 100, refunds: [20, 30, 50], owed: 0 },
     { paid: 50, refunds: [0, 0, 50], owed: 0 },
