@@ -49,7 +49,15 @@ function RecordedGoods({ lines }: Pick<RecordedBillProps, 'lines'>) {
       key={product.code}
       isRecorded
       name={product.code}
-      facts={product.facts.length > 0 && <span>{product.facts.map(unbroken).join('\u00a0· ')}</span>}
+      facts={
+        product.facts.length > 0 && (
+          <span>
+            {product.facts.map((fact) => (
+              <span key={fact}>{fact}</span>
+            ))}
+          </span>
+        )
+      }
       quantity={
         <LineQuantity unit={product.unit}>
           <Figure>{quantityText(product.quantity)}</Figure>
@@ -60,9 +68,6 @@ function RecordedGoods({ lines }: Pick<RecordedBillProps, 'lines'>) {
     />
   ));
 }
-
-/** A colour and its figure stay together. */
-const unbroken = (fact: string): string => fact.replaceAll(' ', '\u00a0');
 
 function priceText({ price }: RecordedProduct): string {
   if (price === undefined) return '多价';

@@ -1,6 +1,6 @@
 import type { PackFields } from '@marwinto/shared/bridge';
 import { addQuantities, lineAmount, safeAdd } from '@marwinto/shared/money';
-import { hasRegisteredSkuAttributes } from '@marwinto/shared/sku';
+import { hasRegisteredSkuAttributes, sortSizeQuantitiesForDisplay } from '@marwinto/shared/sku';
 import {
   displayUnitPrice,
   formatPackUnitSuffix,
@@ -51,10 +51,7 @@ function productOf(code: string, lines: readonly RecordedLine[]): RecordedProduc
     resolveProductBaseUnit(first?.baseUnitName).unitName;
   const packUnit = formatPackUnitSuffix(first?.packUnitName);
   const colours = Map.groupBy(lines.filter(hasRegisteredSkuAttributes), ({ colorName }) => colorName);
-  const facts = Array.from(
-    colours,
-    ([name, cells]) => `${name} ${quantityText(addQuantities(...cells.map(({ quantity }) => quantity)))}`,
-  );
+  const facts = Array.from(colours, ([name, cells]) => `${name} ${describeSizes(cells)}`);
   if (packs !== undefined)
     facts.push(`1${packUnit}=${ratio}${baseUnit}`, `共 ${quantityText(base)} ${baseUnit}`);
   const [price = null, ...others] = new Set(lines.map(({ unitPrice }) => unitPrice));
@@ -68,6 +65,20 @@ function productOf(code: string, lines: readonly RecordedLine[]): RecordedProduc
     price: others.length > 0 ? undefined : shownPrice,
     amount: amounts.length < lines.length ? null : safeAdd(...amounts),
   };
+}
+
+/** The pieces of each size, because whoever takes one back has to find it on the bill. */
+function describeSizes(lines: readonly RecordedLine[]): string {
+  const sizes = Array.from(
+    Map.groupBy(sortSizeQuantitiesForDisplay(lines), ({ sizeName }) => sizeName),
+    ([name, cells]) => ({
+      name,
+      pieces: quantityText(addQuantities(...cells.map(({ quantity }) => quantity))),
+    }),
+  );
+  const [only, another] = sizes;
+  if (only && !another && !hasRegisteredSkuAttributes({ sizeName: only.name })) return only.pieces;
+  return sizes.map(({ name, pieces }) => `${name}×${pieces}`).join('、');
 }
 
 function amountOf({ amount, unitPrice, quantity }: RecordedLine): number | null {
