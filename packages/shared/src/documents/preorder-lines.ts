@@ -3,6 +3,9 @@ import { normalizeRegisteredSkuAttributes } from '../sku/sku-code.ts';
 import { resolveContinuousLineUnit, resolveContinuousUnitInput } from '../units/measure-units.ts';
 import { PRODUCT_STATUS } from '../vocabulary/codes.ts';
 
+/** How long the next customer waits for an answer about a preorder. */
+export const PREORDER_ANSWER_LIMIT_MS = 5000;
+
 /** Shown when a preorder was cancelled elsewhere while this till was selling it. */
 export const PREORDER_GONE = '这张预订单已在别处取消。商品还在本单，核对后可按普通销售结账';
 

@@ -363,13 +363,16 @@ it('a preorder that was sold is answered as sold, also when its rows can not be 
   ]);
 });
 
-it('a cashier who has sold a preorder waits five seconds at most for what follows', async () => {
+it('a cashier who sells a preorder waits five seconds at most, with what follows', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { ask, session } = openBridge(
     ({ name }) => name === 'carryOverMoney' && new Promise(() => undefined),
   );
-  vi.spyOn(session, 'confirmPreorderCheckout').mockResolvedValue({ billNo: 'SO1' } as never);
+  vi.spyOn(session, 'confirmPreorderCheckout').mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 4000));
+    return { billNo: 'SO1' } as never;
+  });
   const sold = vi.fn();
   void ask('confirmPreorderSale', { ...SALE, replacesBillNo: 'SO0' }, 'r1').then(sold);
   await vi.advanceTimersByTimeAsync(5000);

@@ -1,6 +1,7 @@
 import { recordSessionDiagnostic } from '@marwinto/client-core/diagnostics';
 import type { PreorderCheckoutInput } from '@marwinto/client-core/server';
 import type { PREORDER_OPERATIONS } from '@marwinto/shared/bridge';
+import { PREORDER_ANSWER_LIMIT_MS } from '@marwinto/shared/documents';
 import {
   cancelPreorderInSession,
   countPreordersInSession,
@@ -14,8 +15,6 @@ import type { CatalogClient } from './catalog-client.ts';
 import { isInCash } from './counter.ts';
 import type { FamilyServices } from './family.ts';
 import type { TicketPrinters } from './printing.ts';
-
-const NEWS_LIMIT_MS = 5000;
 
 export function preorderServices(
   catalog: CatalogClient,
@@ -44,6 +43,7 @@ export function preorderServices(
       await printPreorder(await getPreorderDetailInSession(session, requestId, '打印配货单需要联网')),
     savePreorder: (input) => savePreorderInSession(session, input),
     async confirmPreorderSale(input, preorderId, seenRevision) {
+      const endsAt = performance.now() + PREORDER_ANSWER_LIMIT_MS;
       const { billNo } = await session.confirmPreorderCheckout(
         JSON.stringify([preorderId, input]),
         async () => {
@@ -52,7 +52,7 @@ export function preorderServices(
         },
       );
       if (input.cash > 0 && isInCash(input)) openDrawer();
-      await settledWithin(fetchSale(billNo, input.replacesBillNo), NEWS_LIMIT_MS);
+      await settledWithin(fetchSale(billNo, input.replacesBillNo), endsAt - performance.now());
       return { billNo };
     },
   } satisfies FamilyServices<typeof PREORDER_OPERATIONS>;

@@ -326,7 +326,7 @@ describe('a sale', () => {
 it('a new bill is paid as the cashier chose last for a plain one, never with stored value', async () => {
   const desk = openDesk({
     confirmPreorderSale: async () => ({ billNo: 'SO-7' }),
-    savePreorder: async () => PREORDER,
+    savePreorder: async () => undefined,
   });
   const { checkout, exchange } = desk;
   const sell = async (begin: () => Promise<unknown>, paymentMethod?: 'cash' | 'balance' | 'alipay') => {

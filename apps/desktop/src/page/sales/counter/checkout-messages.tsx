@@ -22,9 +22,10 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
   const { handedOver, handoversInDoubt, paidBefore } = useStore(checkout.store);
   const partnerId = checkout.customer?.id;
   const { paymentMethod } = checkout.settle();
-  // A second line tells of an exchange.
-  const isOfSale = status.startsWith('销售开单已记账并保存') && !status.includes('\n');
-  const isTold = isSold ? isOfSale : handedOver && status.includes(handedOver);
+  // A second line tells of an exchange, and more of the first what the sale lacks.
+  const isOfSale = status.startsWith('销售开单已记账并保存') && !/[\n，]/.test(status);
+  const isOfHandover = handedOver !== null && status.includes(handedOver);
+  const isTold = isSold ? isOfSale : isOfHandover;
   return (
     <Messages>
       <Notice tone="warning">{checkout.modeChange.news}</Notice>
@@ -39,7 +40,7 @@ export function CheckoutMessages({ models, isSold, canPrint, onNext }: CheckoutM
       ))}
       {handedOver && (
         <Notice tone="info">
-          <p>{`预订单已核对成交（${handedOver}）`}</p>
+          <p>{isOfHandover ? status : `预订单已核对成交（${handedOver}）`}</p>
           {canPrint && (
             <Button
               size="sm"

@@ -112,7 +112,6 @@ export class FailingShop {
         const { requestId } = input.body;
         if (this.preorders.has(requestId)) this.open(requestId);
         this.preorders.set(requestId, { ...input, status: 'submitted' });
-        return PREORDER;
       }),
     getPreorderDetail: async (requestId) => {
       const preorder = this.preorders.get(requestId);
