@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { Receipt, SalesExchange } from '../../database/index.ts';
 import { SHOP, TENANT } from '../../database/testing/shop.ts';
 import { openTestDatabase } from '../../database/testing/test-database.ts';
+import { DuplicateBillNoError } from '../../documents/index.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import {
   assertMatchingCreatedBillNo,
@@ -77,6 +78,20 @@ describe('a form that is sent again', () => {
     const changed = { ...receipt, amount: 3 };
     await expect(submit(changed, book, { isExternallyPending })).rejects.toThrow('还没查到结果');
     await expect(submit({ ...receipt, amount: 2 })).resolves.not.toHaveProperty('reused');
+  });
+
+  it.each([
+    ['another document has the number', new DuplicateBillNoError('RC-1'), false],
+    ['the server refuses it', Object.assign(new Error('余额不足'), { status: 422 }), false],
+    ['the server does not answer', new Error('no answer'), true],
+  ])('is not booked by a document that gets its number meanwhile when %s', async (_, failure, isPending) => {
+    const failsBehindAnother = async (billNo: string) => {
+      await book(billNo);
+      throw failure;
+    };
+    const options = { isExternallyPending: async () => isPending };
+    await expect(submit(receipt, failsBehindAnother, options)).rejects.toThrow(failure);
+    if (!isPending) await expect(submit()).resolves.not.toHaveProperty('reused');
   });
 
   it('can be changed when the program was killed before anything was booked', async () => {

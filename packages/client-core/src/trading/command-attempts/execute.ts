@@ -1,4 +1,5 @@
 import type { Database } from '@marwinto/object-store';
+import { resolveUnknownV2ErrorDisposition } from '@marwinto/shared/server-api';
 import { createLogger } from '../../diagnostics/index.ts';
 import { DuplicateBillNoError, generateFreeBillNo } from '../../documents/index.ts';
 import {
@@ -144,6 +145,10 @@ async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<B
     created = await execute(record.billNo);
   } catch (error) {
     const entry = { key, attempt: record };
+    if (hasBookedNothing(error)) {
+      forgetAttempt(database, scope, entry);
+      throw error;
+    }
     const outcome = await settleFailedAttempt(database, scope, entry, options.isExternallyPending);
     if (outcome !== 'booked') throw error;
     log.error('A document was booked before its command failed', { billNo: record.billNo, error });
@@ -152,6 +157,16 @@ async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<B
   const billNo = created.billNo || record.billNo;
   persistCommittedBestEffort(attempt, record, billNo);
   return { billNo };
+}
+
+/**
+ * Whether a failure is certain. Then a document with the command's number is another one: it was fetched or renumbered
+ * since the number was drawn, and must not pass as the one that was refused.
+ */
+function hasBookedNothing(error: unknown): boolean {
+  return (
+    error instanceof DuplicateBillNoError || resolveUnknownV2ErrorDisposition(error) === 'definite_rejected'
+  );
 }
 
 /** A failure is only logged: the document is booked, and the next submission finds it. */
@@ -177,18 +192,22 @@ export async function settleFailedAttempt(
 ): Promise<'booked' | 'unknown' | 'forgotten'> {
   const { action, billNo, requestId } = entry.attempt;
   try {
-    if (isDocumentBooked(database, scope, action, billNo)) return 'booked';
     if (await isExternallyPending?.(billNo, requestId)) return 'unknown';
+    if (isDocumentBooked(database, scope, action, billNo)) return 'booked';
   } catch (error) {
     log.warn('Nobody knows whether a command was booked', { billNo, error });
     return 'unknown';
   }
+  forgetAttempt(database, scope, entry);
+  return 'forgotten';
+}
+
+function forgetAttempt(database: Database, scope: CommandScope, entry: AttemptEntry): void {
   try {
     removeAttemptAndIndex(database, scope, entry);
   } catch (error) {
-    log.warn('A failed command could not be forgotten', { billNo, error });
+    log.warn('A failed command could not be forgotten', { billNo: entry.attempt.billNo, error });
   }
-  return 'forgotten';
 }
 
 function targetBillNo(
