@@ -5,7 +5,7 @@ import type { GiveWay } from '@marwinto/client-core/sync';
 import { type OpenServer, openServer } from '@marwinto/local-server/testing';
 import { Storage } from '@marwinto/object-store';
 import type { ActionAnswer, ActionArguments, ActionName, TillState } from '@marwinto/shared/bridge';
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { openDesktopCatalogSession } from './catalog-session.ts';
 import { desktopMigrations, desktopSchema } from './storage.ts';
 
@@ -286,6 +286,30 @@ it('a sale that both tills have voided is told to the second, however late the s
   await other.run('sync');
   expect((await other.run('readTill')).syncNotices).toMatchObject([
     { label: `销售单 ${billNo}`, reason: '已先在别处作废，钱可能已经退过。请到记录里核对' },
+  ]);
+});
+
+it('a sale that was opened anew is not told to stand because another till has used its number first', async () => {
+  const { one, other, product } = await openShop(BILLS.sale);
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const random = vi.spyOn(Math, 'random').mockReturnValue(0.25);
+  onTestFinished(() => {
+    vi.useRealTimers();
+    random.mockRestore();
+  });
+  const { billNo = '' } = await BILLS.sale.book(one, product);
+  other.line.beforePush = () => Promise.reject(NO_ANSWER);
+  other.line.beforePull = other.line.beforePush;
+  expect(await BILLS.sale.book(other, product)).toMatchObject({ billNo });
+  random.mockRestore();
+  await BILLS.sale.voidForCopy(other, billNo);
+  await BILLS.sale.book(other, product, billNo);
+  other.line.beforePush = undefined;
+  other.line.beforePull = undefined;
+  await other.run('sync');
+  await other.run('sync');
+  expect((await other.run('readTill')).syncNotices).toMatchObject([
+    { reason: expect.stringContaining(`单号 ${billNo} 已被其他设备使用`) },
   ]);
 });
 

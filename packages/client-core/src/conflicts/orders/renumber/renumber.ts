@@ -1,5 +1,5 @@
 import { type Database, eq, type Model, notEq } from '@marwinto/object-store';
-import { generateFreeBillNo } from '../../../documents/index.ts';
+import { generateFreeBillNo, renumberOwnVoids } from '../../../documents/index.ts';
 import {
   commitPreparedMutationBatch,
   type DbMutationPlan,
@@ -54,10 +54,11 @@ export function commitNewBillNo(
   const notice = noticeOfRow(table.name, { ...raw, bill_no: newBillNo }, reason);
   const scope = { tenantId: String(raw.tenant_id), shopId: String(raw.shop_id ?? raw.source_shop_id) };
   writeWithSyncNotices(database, [notice], () =>
-    commitPreparedMutationBatch(database, prepareDbMutationPlanUpdateOps(plan), () =>
+    commitPreparedMutationBatch(database, prepareDbMutationPlanUpdateOps(plan), () => {
       // Stored in the same write, so that the document's form finds it by its number even if the program is killed now.
-      renumberCommandAttempt(database, scope, oldBillNo, newBillNo),
-    ),
+      renumberCommandAttempt(database, scope, oldBillNo, newBillNo);
+      renumberOwnVoids(database, table.name, oldBillNo, newBillNo);
+    }),
   );
 }
 
