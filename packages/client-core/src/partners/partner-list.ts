@@ -43,15 +43,15 @@ export function listPartnersPageForAdmin(
   scope: CatalogScope,
   partnerType: PartnerType,
   keyword = '',
-  { offset = 0, limit = PARTNER_LIST_PAGE_SIZE, tags, id }: PartnerListOptions = {},
+  { offset = 0, limit = PARTNER_LIST_PAGE_SIZE, tags, ids }: PartnerListOptions = {},
 ): AdminPartnerPage {
   if (!mayViewPartners(scope, partnerType)) refuse(partnerType);
   const { request, items, hasMore, nextOffset, balances } = readPartners(database, scope, partnerType, {
     keyword,
     tags,
-    ...(id && { meant: [id] }),
     offset: Math.max(0, Math.trunc(offset)),
     limit: Math.min(MAX_PAGE_SIZE, Math.max(1, Math.trunc(limit))),
+    ...(ids && { meant: ids, limit: ids.length }),
   });
   const kpi = fetchPartnerListKpi(database, request);
   const reopened = readReopened(database, scope, partnerType, request);
@@ -69,14 +69,14 @@ export function listFinancePartners(
   scope: CatalogScope,
   partnerType: PartnerType,
   keyword = '',
-  { limit = PARTNER_LIST_PAGE_SIZE, id, includesDeleted = false }: PartnerSearchOptions = {},
+  { limit = PARTNER_LIST_PAGE_SIZE, ids, includesDeleted = false }: PartnerSearchOptions = {},
 ): readonly AdminPartnerItem[] {
   if (!mayPickPartners(scope, partnerType)) refuse(partnerType);
   const { request, items } = readPartners(database, scope, partnerType, {
     keyword,
     offset: 0,
     limit,
-    ...(id && { meant: [id] }),
+    ...(ids && { meant: ids, limit: ids.length }),
   });
   if (!includesDeleted) return items;
   const reopened = readReopened(database, scope, partnerType, request);

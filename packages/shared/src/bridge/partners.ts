@@ -41,11 +41,11 @@ export interface PartnerListOptions {
   readonly offset?: number;
   readonly limit?: number;
   readonly tags?: readonly string[];
-  /** Returns only the partner with this id, even if the name has changed. */
-  readonly id?: string;
+  /** Returns only the partners with these ids, even if their names have changed. */
+  readonly ids?: readonly string[];
 }
 
-export interface PartnerSearchOptions extends Pick<PartnerListOptions, 'limit' | 'id'> {
+export interface PartnerSearchOptions extends Pick<PartnerListOptions, 'limit' | 'ids'> {
   /** Also finds deleted partners who have an open balance again, because money can still be booked for them. */
   readonly includesDeleted?: boolean;
 }

@@ -361,7 +361,7 @@ it('tells what the chosen supplier is owed, also one that the list lacks', async
   const far = { ...SUPPLIERS[0], id: 'far', name: '远方制衣', balance: 1234.5 } as (typeof SUPPLIERS)[number];
   const page = await screens.show('新的进货单', {
     searchPartners: async (_, keyword, options) => ({
-      partners: keyword || options?.id === far.id ? [far] : SUPPLIERS,
+      partners: keyword || options?.ids?.includes(far.id) ? [far] : SUPPLIERS,
     }),
   });
   await page.getByRole('button', { name: /^选择供应商/ }).click();

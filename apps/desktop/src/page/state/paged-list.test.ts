@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type Page, PagedList, type PagePlace } from './paged-list.ts';
+import { noteOpening, type Page, PagedList, type PagePlace } from './paged-list.ts';
 
 interface Row {
   readonly id: number;
@@ -14,7 +14,7 @@ const rows = (count: number, text = ''): readonly Row[] =>
   Array.from({ length: count }, (_, id) => ({ id, text }));
 
 /** A list of what the test puts into it, fifty at a time, and every place that was asked for. */
-function open(byCursor = false, firstItems?: number) {
+function open(byCursor = false, firstItems?: number, keepsPlaces = false) {
   const source = { rows: rows(0), isDown: false, delayMs: 0 };
   const places: PagePlace[] = [];
   const list = new PagedList<Row, Query>({
@@ -22,6 +22,9 @@ function open(byCursor = false, firstItems?: number) {
     keyOf: ({ id }) => String(id),
     failure: '读取失败',
     ...(firstItems && { firstItems }),
+    ...(keepsPlaces && {
+      readMoved: async (moved) => source.rows.filter((row) => moved.some(({ id }) => id === row.id)),
+    }),
     find: async (id) => ({ items: source.rows.filter((row) => String(row.id) === id) }),
     async read({ keyword }, place): Promise<Page<Row>> {
       places.push(place);
@@ -90,6 +93,26 @@ it('follows the item in hand while it shows others', async () => {
   source.rows = [scarf as Row, { id: 2, text: '已作废' }];
   await list.refresh();
   expect(state()).toMatchObject({ items: [scarf], chosen: { id: 2, text: '已作废' } });
+});
+
+it('leaves items in their places until it is opened again, and shows each of them once', async () => {
+  const { list, source, state } = open(false, undefined, true);
+  const ids = () => state().items.map(({ id }) => id);
+  const all = rows(200).map(({ id }) => id);
+  source.rows = rows(200);
+  await list.refresh();
+  // The largest debts are paid, and one of them was another's by mistake, whose record is gone.
+  const paid = [0, 1, 2].map((id) => ({ id, text: '已付清' }));
+  source.rows = [...rows(200).slice(4), ...paid];
+  for (const _ of paid) await list.refresh();
+  expect(ids()).toEqual(all.slice(0, 54).filter((id) => id !== 3));
+  expect(state().items.slice(0, 3)).toEqual(paid);
+  await list.loadMore();
+  expect(ids()).toEqual(all.slice(0, 104).filter((id) => id !== 3));
+  noteOpening();
+  // News arrive before it is read.
+  await Promise.all([list.refresh(), list.refresh()]);
+  expect(ids()).toEqual(all.slice(4, 104));
 });
 
 it('keeps what it shows when it fails, and tells why until the next question', async () => {

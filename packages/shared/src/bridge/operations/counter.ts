@@ -52,7 +52,7 @@ const adjustmentSchema = recordOf<PointsAdjustmentInput>({
 
 const partnerOptionsSchema = recordOf<PartnerSearchOptions>({
   limit: countSchema.optional(),
-  id: idSchema.optional(),
+  ids: idsSchema.optional(),
   includesDeleted: z.boolean().optional(),
 });
 

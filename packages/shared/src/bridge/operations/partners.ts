@@ -24,6 +24,7 @@ import {
   amountSchema,
   countSchema,
   idSchema,
+  idsSchema,
   keywordSchema,
   partnerRefSchema,
   partnerTypeSchema,
@@ -38,7 +39,7 @@ const listOptionsSchema = recordOf<PartnerListOptions>({
   offset: countSchema.optional(),
   limit: countSchema.optional(),
   tags: z.array(textSchema).optional(),
-  id: idSchema.optional(),
+  ids: idsSchema.optional(),
 });
 
 const partnerSchema = recordOf<PartnerSaveInput>({

@@ -34,7 +34,7 @@ export async function readPartnerEntry(
   partnerType: PartnerType,
   id: string,
 ): Promise<PartnerEntry | undefined> {
-  const [partner] = (await account.searchPartners(partnerType, '', { id })).partners;
+  const [partner] = (await account.searchPartners(partnerType, '', { ids: [id] })).partners;
   return partner && partnerEntryOf(partner);
 }
 

@@ -87,7 +87,7 @@ it('opens the customer that was created, also one who comes back under his old n
       archive.edit({ remark: '周五发货' });
       return { id: '旧' };
     },
-    listPartners: async (_type, _keyword, options) => pageOf(options?.id === '旧' ? [old] : []),
+    listPartners: async (_type, _keyword, options) => pageOf(options?.ids?.includes('旧') ? [old] : []),
   });
   archive.list.store.set({ query: { keyword: '', tag: '月结' } });
   await archive.open('new', null);
@@ -170,7 +170,7 @@ it('follows a customer who has paid and no longer stands among the first', async
   const archive = await open({
     listPartners: async (_type, _keyword, options) => {
       const now = { ...CHEN, balance: hasPaid ? 0 : CHEN.balance };
-      return pageOf(hasPaid && !options?.id ? [zhou] : [now]);
+      return pageOf(hasPaid && !options?.ids ? [zhou] : [now]);
     },
   });
   await archive.pick(CHEN, null);
@@ -183,7 +183,9 @@ it('finds a customer again who has another name or record, but no namesake, and 
   let customers: readonly AdminPartnerItem[] = [CHEN];
   const archive = await open({
     listPartners: async (_type, keyword, options) =>
-      pageOf(customers.filter(({ id, name }) => (options?.id ? id === options.id : name === keyword))),
+      pageOf(
+        customers.filter(({ id, name }) => (options?.ids ? options.ids.includes(id) : name === keyword)),
+      ),
   });
   await archive.pick(CHEN, null);
   customers = [{ ...CHEN, name: '新名', phone: '13900000000' }];

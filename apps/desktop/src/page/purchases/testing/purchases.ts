@@ -191,8 +191,8 @@ const wanted = (id: string, recentSalesQuantity: number, recommendationReason: R
 
 /** 石狮恒泰 has sold to the shop before, at half of the retail price. */
 export const ANSWERS: Answers = {
-  searchPartners: async (_, keyword, { id: wanted } = {}) => ({
-    partners: SUPPLIERS.filter(({ id, name }) => (wanted ? id === wanted : name.includes(keyword))),
+  searchPartners: async (_, keyword, { ids } = {}) => ({
+    partners: SUPPLIERS.filter(({ id, name }) => (ids ? ids.includes(id) : name.includes(keyword))),
   }),
   searchProducts: async (keyword) => ({ products: goodsNamed(keyword) }),
   lookupBarcode: async (code) => {

@@ -74,8 +74,8 @@ export const TILL: Answers = {
   quoteBatch: async (partnerId, productIds) => ({
     quotes: productIds.map((id) => quoteOf(findProduct(id), factorOf(partnerId))),
   }),
-  searchPartners: async (_, keyword, { id: wanted } = {}) => ({
-    partners: CUSTOMERS.filter(({ id, name }) => (wanted ? id === wanted : name.includes(keyword))),
+  searchPartners: async (_, keyword, { ids } = {}) => ({
+    partners: CUSTOMERS.filter(({ id, name }) => (ids ? ids.includes(id) : name.includes(keyword))),
   }),
   submit: async (input) => telling(soldTill(input), { input, billNo: BILL_NO, completed: true }),
   next: async () => telling(TILL_STATE, undefined),
