@@ -294,6 +294,29 @@ it('asks nothing about bills when the session has ended by itself meanwhile', as
   await page.getByRole('form', { name: '登录' }).waitFor();
 });
 
+it('moves nothing below the hand that is about to click when a banner comes or goes', async () => {
+  const page = await screens.show('首页');
+  const place = () => page.getByRole('region', { name: '首页销售预览' }).boundingBox();
+  const banner = page.getByText('有 1 笔待确认收银');
+  const before = await place();
+  const aim = async (x: number) => {
+    await page.mouse.move(x, 400);
+    return await place();
+  };
+  await aim(300);
+  const trade = { operationId: 'o1', table: 'sales_orders', billNo: 'SO-1', confirmed: false };
+  await screens.emit('till-updated', { ...TILL_STATE, pendingRetailList: [trade] });
+  await banner.waitFor({ state: 'attached' });
+  expect(await aim(400)).toEqual(before);
+  await expect.poll(place).not.toEqual(before);
+  const moved = await place();
+  await aim(300);
+  await screens.emit('till-updated', TILL_STATE);
+  await banner.waitFor({ state: 'detached' });
+  expect(await aim(400)).toEqual(moved);
+  await expect.poll(place).toEqual(before);
+});
+
 it('refreshes only what is shown, and says what became of a pending trade', async () => {
   const page = await screens.show('待确认收银');
   await page.getByText('有 1 笔待确认收银（单号 SO-1），可继续为其他客户开单').waitFor();

@@ -19,6 +19,7 @@ import {
   WorkspaceNavigationContext,
 } from '../workspaces/index.ts';
 import styles from './app-shell.module.css';
+import { BannerLine } from './banner-line.tsx';
 import { FirstSync, useFirstSync } from './first-sync.tsx';
 import { Sidebar, TopBar } from './navigation.tsx';
 import { PendingUploads } from './pending-uploads.tsx';
@@ -160,7 +161,7 @@ function AppShellSession({
             />
           )}
         </TopBar>
-        <div className={styles.banners}>
+        <BannerLine>
           {till && (
             <>
               <RetailPendingBanner
@@ -210,7 +211,7 @@ function AppShellSession({
               {[error, news].filter(Boolean).join(' ')}
             </Banner>
           )}
-        </div>
+        </BannerLine>
         {isFirstSync && <FirstSync shop={session.shop ?? '门店'} {...firstSync} />}
         {visited.map((id) => (
           <div key={id} className={styles.view} hidden={id !== current}>
