@@ -6,7 +6,7 @@ it('a code whose goods were found goes with the bill on which it is missed again
   const shown = new Store<{ readonly missed: readonly string[] }>({ missed: [] });
   const missed = new MissedCodes(shown);
   missed.keep('6901');
-  missed.forgetFound((code) => code === '6901', true);
+  missed.forgetFound((code) => code === '6901', 1);
   missed.add('6901');
   missed.noteSubmitted();
   missed.forgetSubmitted();

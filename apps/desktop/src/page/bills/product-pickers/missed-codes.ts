@@ -46,11 +46,11 @@ export class MissedCodes {
     this.codes = [...this.codes, ...codes];
   }
 
-  /** Forgets the codes of goods that are on the bill by now. A scan stands for one piece of them. */
-  forgetFound(isFound: (code: string) => boolean, isScan: boolean): void {
-    const first = this.codes.findIndex(isFound);
-    if (first < 0) return;
-    this.codes = this.codes.filter((code, at) => (isScan ? at !== first : !isFound(code)));
+  /** Forgets as many codes of goods that are on the bill by now. Those that were missed first go first. */
+  forgetFound(isFound: (code: string) => boolean, count: number): void {
+    if (count === 0) return;
+    let left = count;
+    this.codes = this.codes.filter((code) => !isFound(code) || left-- <= 0);
     // If one of them is missed again, it belongs to the bill of that moment.
     for (const code of this.kept) if (!this.codes.includes(code)) this.kept.delete(code);
   }
