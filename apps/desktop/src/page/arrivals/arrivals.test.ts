@@ -45,9 +45,10 @@ it('publishes a post with one to three pictures, once', async () => {
 });
 
 it('keeps what is typed while the post is on its way', async () => {
+  const typed = Promise.withResolvers<void>();
   const page = await screens.show('看新款', {
     saveArrival: async ({ body }) => {
-      await new Promise((resolve) => setTimeout(resolve, 400));
+      await typed.promise;
       return { id: 'post-0', title: body.title, mediaAssets: [], contact: {} } as never;
     },
   });
@@ -57,6 +58,7 @@ it('keeps what is typed while the post is on its way', async () => {
   await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
   await page.getByRole('button', { name: '发布新款' }).last().click();
   await page.getByRole('textbox', { name: '描述' }).fill('现货 200 件');
+  typed.resolve();
   await page.getByText('新款已发布').waitFor();
   expect(await page.getByRole('textbox', { name: '描述' }).inputValue()).toBe('现货 200 件');
   await page.getByRole('button', { name: '保存新款' }).click();

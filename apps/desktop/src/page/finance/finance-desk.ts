@@ -12,7 +12,6 @@ export class FinanceDesk extends Desk {
   /** Names the money that was to be booked and wasn't, for a user who has gone on to the next without looking. */
   readonly unbooked = new Store<{ readonly bills: readonly string[] }>({ bills: [] });
   private readonly till: Till;
-  private refusedAt = -UNSEEN_MS;
 
   constructor(kind: MoneyKind, till: Till) {
     super('资金操作失败');
@@ -33,11 +32,10 @@ export class FinanceDesk extends Desk {
    * be pressed once more.
    */
   get hasJustEnded(): boolean {
-    return this.isBusy || this.hasNews || performance.now() - this.refusedAt < UNSEEN_MS;
+    return this.isBusy || this.hasNews || performance.now() - this.failedAt < UNSEEN_MS;
   }
 
   noteUnbooked(bill: string): void {
-    this.refusedAt = performance.now();
     this.forgetUnbooked(bill);
     this.unbooked.set({ bills: [...this.unbooked.get().bills, bill] });
   }

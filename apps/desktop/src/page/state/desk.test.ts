@@ -24,8 +24,13 @@ it('says what keeps a form back until the form is another one, and somebody can 
   desk.refuse('请填写金额', form);
   desk.setError('打印机未连接');
   form.set({ amount: 6 });
+  // What a printer has to say is read as late as a refusal.
+  desk.goOn();
+  expect(desk.store.get().error).toBe('打印机未连接');
   vi.advanceTimersByTime(3000);
   expect(desk.store.get().error).toBe('打印机未连接');
+  desk.goOn();
+  expect(desk.store.get().error).toBe('');
 });
 
 it('tells nothing of the last record while another one is in hand', async () => {
