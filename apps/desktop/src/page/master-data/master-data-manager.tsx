@@ -51,7 +51,11 @@ export function MasterDataManager(props: MasterDataManagerProps) {
   const rights = rightsOf(type, permissions);
 
   useEffect(() => {
+    data.isOpen = true;
     void data.read();
+    return () => {
+      data.isOpen = false;
+    };
   }, [data]);
 
   async function add(): Promise<void> {
@@ -118,6 +122,12 @@ export function MasterDataManager(props: MasterDataManagerProps) {
             disabled={disabled || !rights.canAdd}
             value={newName}
             onChange={(event) => data.store.set({ newName: event.target.value })}
+            // Names are entered one after the other, so Enter needn't lead to the corner first.
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.ctrlKey || event.metaKey || isComposing(event)) return;
+              event.preventDefault();
+              void add();
+            }}
           />
         </Gauge>
       </Settle>

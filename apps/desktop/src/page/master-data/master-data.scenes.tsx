@@ -1,5 +1,6 @@
 import type { MasterDataEntry } from '@marwinto/shared/bridge';
 import { Place, Workspace } from '../controls/index.ts';
+import { EarlyKeysNotice } from '../state/index.ts';
 import type { Scene, Scenes } from '../testing/scene.ts';
 import { MasterDataManager, type MasterDataManagerProps } from './master-data-manager.tsx';
 
@@ -23,6 +24,7 @@ const manager = (
     <Workspace aside="index">
       <Place label="设置" />
       <MasterDataManager {...props} permissions={permissions} />
+      <EarlyKeysNotice />
     </Workspace>
   ),
   answers: {
