@@ -159,7 +159,7 @@ function BillHead(props: PurchaseBillProps) {
         onSelect={choose}
         onCreate={
           onCreateSupplier &&
-          ((searched) => onCreateSupplier({ searched, onCreated: form.life.forThisBill(chooseCreated) }))
+          ((searched) => onCreateSupplier({ searched, onCreated: form.life.forBillInHand(chooseCreated) }))
         }
       />
       {supplier && <Owed supplier={supplier} />}

@@ -111,7 +111,8 @@ export function BillHeader(props: BillHeaderProps) {
         onSelect={choose}
         onCreate={
           onCreateCustomer &&
-          ((searched) => onCreateCustomer({ searched, onCreated: checkout.life.forThisBill(chooseCreated) }))
+          ((searched) =>
+            onCreateCustomer({ searched, onCreated: checkout.life.forBillInHand(chooseCreated) }))
         }
       />
       {balance && <Pill>{balance}</Pill>}
