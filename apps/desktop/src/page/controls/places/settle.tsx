@@ -52,7 +52,15 @@ function holdCorner(event: MouseEvent<HTMLElement>): void {
 function handleKey(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget } = event;
   if (isPressToSettle(event)) pressCorner(event);
-  else if (isOwnField(target, currentTarget) && !event.defaultPrevented) leadToCorner(event);
+  else if (isOwnField(target, currentTarget) && !event.defaultPrevented) {
+    leadToCorner(event);
+    if (event.defaultPrevented && target === document.activeElement) leadToMissing(currentTarget);
+  }
+}
+
+/** The corner is off as long as something is still to be typed. */
+function leadToMissing(foot: HTMLElement): void {
+  [...foot.querySelectorAll('input')].find(({ value, disabled }) => !value && !disabled)?.focus();
 }
 
 /** A field of a form is left to that: Enter submits it. */

@@ -19,9 +19,8 @@ function telling(...records: readonly OrgAdminData[]): () => Promise<OrgAdminDat
 
 it('gives a new member the role with the fewest rights, and one shop to begin in', async () => {
   const page = await screens.show('员工');
-  await page.getByLabel('新员工姓名').fill('陈雨欣');
-  await page.getByLabel('手机号').fill('15858211307');
-  await page.getByLabel('手机号').press('Enter');
+  await page.getByLabel('新员工姓名').focus();
+  await page.keyboard.type('陈雨欣\n15858211307\n', { delay: 60 });
   // Shop and role come after it.
   expect(await screens.calls('addStaffMember')).toEqual([]);
   await page.keyboard.press('Enter');
