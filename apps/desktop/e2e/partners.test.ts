@@ -140,4 +140,22 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await page.getByText('客户积分已调整').waitFor();
     await page.getByRole('row', { name: /人工调整 老客户 .*\+20/ }).waitFor();
   });
+
+  it('enters a customer for a bill, though the form for another one was left open', async () => {
+    await user.press('Control+3', 'Control+k');
+    await user.choose('新增客户');
+    await expect.poll(() => user.readFocus()).toBe('名称');
+    await user.press('Control+1');
+    await user.waitForFocus('扫码或搜索商品');
+    await user.press('ArrowUp', 'Enter');
+    await user.waitForFocus('搜索客户');
+    await user.write(NEW_CUSTOMER);
+    await user.press('Shift+Tab', 'Shift+Tab', 'Enter');
+    await user.write('13700000007');
+    await user.press('Enter');
+    await page.getByRole('button', { name: `选择客户，当前：${NEW_CUSTOMER}` }).waitFor();
+    expect((await user.ask('listPartners', 'customer', NEW_CUSTOMER)).items).toMatchObject([
+      { name: NEW_CUSTOMER, phone: '13700000007' },
+    ]);
+  });
 });

@@ -12,7 +12,7 @@ const finance = (props: Partial<FinanceAdminProps> = {}, answers: Answers = {}):
       permissions={['*']}
       isSuperAdmin={false}
       retailMode={false}
-      onCreateCustomer={({ searched, onCreated }) => onCreated({ ...CHEN, id: searched, name: searched })}
+      onCreateCustomer={({ searched, onCreated }) => onCreated({ ...CHEN, id: '新', name: searched })}
       onCreateSupplier={() => undefined}
       till={new Store(TILL_STATE)}
       {...props}

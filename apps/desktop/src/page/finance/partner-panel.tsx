@@ -117,7 +117,7 @@ export function PartnerPanel(props: PartnerPanelProps) {
           <b>{noun}</b>
           <Toolbar>
             {onCreate && (
-              <Button variant="ghost" size="sm" onClick={() => onCreate(keyword.trim())}>
+              <Button variant="ghost" size="sm" onClick={() => onCreate(chosen ? '' : keyword.trim())}>
                 新增{noun}
               </Button>
             )}

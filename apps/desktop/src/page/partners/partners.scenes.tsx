@@ -78,6 +78,7 @@ export const scenes: Scenes = {
   零售客户: partners({ retailMode: true, pointsVisible: true }, { listPartners: async () => pageOf(RETAIL) }),
   供应商: partners({ initialPartnerType: 'supplier' }),
   开单时新增: partners({ wanted: { searched: '台州小筑', onCreated: () => undefined } }),
+  开单时新增电话: partners({ wanted: { searched: '13800001234', onCreated: () => undefined } }),
   只能查看: partners({ permissions: ['customer.view'] }),
   五千笔流水: partners({}, { readPartnerStatement: readFrom(THOUSANDS) }),
   对账单页: { render: () => <StatementTab />, answers: ANSWERS },

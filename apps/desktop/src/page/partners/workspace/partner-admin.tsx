@@ -43,6 +43,7 @@ export function PartnerAdmin(props: PartnerAdminProps) {
   const rights = rightsOf(initialPartnerType, permissions);
   const isRetail = retailMode === true;
   const view = useStore(archive.store, (state) => state.view);
+  const asked = useStore(archive.store, (state) => state.asked);
   const { chosen: partner } = useStore(archive.list.store);
 
   useRefresh(archive.refresh);
@@ -56,7 +57,7 @@ export function PartnerAdmin(props: PartnerAdminProps) {
     <Workspace aside="wide">
       <PartnerListPanel ref={listPanel} archive={archive} rights={rights} isRetail={isRetail} />
       {view === 'new' ? (
-        <NewPartner archive={archive} />
+        <NewPartner key={asked} archive={archive} />
       ) : view === 'tags' ? (
         <MasterDataManager
           title="客户标签"

@@ -40,6 +40,8 @@ export interface ArchiveState {
   readonly view: PartnerTab | 'new' | 'tags';
   /** The edits of the chosen partner, or of the new one. */
   readonly edits: PartnerEdits;
+  /** Counts the forms that other screens have asked for. Each is drawn anew and gets the keys, whatever was open. */
+  readonly asked: number;
   /** The names of the customer tags. */
   readonly tags: readonly string[];
   /** Counts the changes, so that panels read their own data again. */
@@ -62,7 +64,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   readonly partnerType: PartnerType;
   readonly list: PartnerList;
   readonly desk = new Desk(FAILURE);
-  readonly store = new Store<ArchiveState>({ view: 'info', edits: {}, tags: [], revision: 0 });
+  readonly store = new Store<ArchiveState>({ view: 'info', edits: {}, asked: 0, tags: [], revision: 0 });
   readonly statement = new PartnerReport<ReportDays, PartnerStatementView>({}, FAILURE, readStatement);
   readonly ranking = new PartnerReport<RankingFilter, PartnerProductRankingView>(
     { keyword: '', sortBy: 'amount' },
@@ -172,6 +174,7 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     this.store.set({
       view: 'new',
       edits: PHONE.test(unformatPhoneNumber(searched)) ? { phone: searched } : { name: searched },
+      asked: this.store.get().asked + 1,
     });
     this.onCreated = onCreated;
   }
@@ -196,20 +199,20 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     this.store.set({ edits: { ...this.store.get().edits, ...edits } });
   }
 
-  async save(): Promise<void> {
+  /** `isLeft`: what is typed from now on is for what comes after a new partner, such as the next search. */
+  async save({ isLeft = false } = {}): Promise<void> {
     const { partner, desk, store } = this;
     if (desk.isBusy || !this.isDirty) return;
-    if (store.get().view === 'new') await this.createForBill();
+    // Whoever comes from a bill goes on there.
+    if (store.get().view === 'new') await (isLeft || this.onCreated ? this.createAndLeave() : this.create());
     else if (partner) await this.update(partner);
   }
 
-  /** Whoever comes from a bill goes on there: nothing that he types before he has seen a refusal corrects the form. */
-  private async createForBill(): Promise<void> {
+  /** Nothing that is typed before a refusal was seen corrects the form. */
+  private async createAndLeave(): Promise<void> {
     const creating = this.create();
-    if (this.onCreated) keepKeysUntil(creating);
-    await creating;
-    // The bill still waits for him.
-    if (this.onCreated) dropEarlyKeys();
+    keepKeysUntil(creating);
+    if (!(await creating)) dropEarlyKeys();
   }
 
   private async update(partner: AdminPartnerItem): Promise<void> {
@@ -224,13 +227,16 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
   }
 
   /** Saves a new partner and searches for the name, because a partner without debts stands at the end of the list. */
-  private async create(): Promise<void> {
+  private async create(): Promise<boolean> {
     const { desk, list, partnerType, store } = this;
     const { edits } = store.get();
     const input = creationOf(partnerType, edits);
-    if (!input) return desk.refuse(INVALID_OPENING_AMOUNT, store);
+    if (!input) {
+      desk.refuse(INVALID_OPENING_AMOUNT, store);
+      return false;
+    }
     const { onCreated } = this;
-    await this.write(`新${this.noun}已保存`, async () => {
+    return await this.write(`新${this.noun}已保存`, async () => {
       const { id } = await account.savePartner(input);
       list.store.set({ query: { keyword: input.name, tag: '' } });
       await list.apply();
@@ -257,10 +263,11 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft> {
     });
   }
 
-  private async write(success: string, work: () => Promise<void>): Promise<void> {
+  private async write(success: string, work: () => Promise<void>): Promise<boolean> {
     this.isWriting = true;
-    await this.desk.run(FAILURE, work, { success });
+    const isWritten = await this.desk.run(FAILURE, work, { success });
     this.isWriting = false;
+    return isWritten;
   }
 
   /** Reads everything again after a write. The write stands, even if this fails. */

@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import type { ComponentProps, Ref } from 'react';
-import { Button, Field, Fields, FormPart } from '../../controls/index.ts';
+import type { ComponentProps, KeyboardEvent, Ref } from 'react';
+import { Button, Field, Fields, FormPart, isComposing } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { PartnerArchive } from './partner-archive.ts';
 import { fieldsOf, type PartnerFields } from './partner-fields.ts';
@@ -20,9 +20,12 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
   const { isBusy } = useStore(archive.desk.store);
   const fields = fieldsOf(partner, edits);
   const isNew = !partner;
+  // A new partner's name or number may be known already, and what is typed next is the other.
+  const missing = isNew && (['name', 'phone'] as const).find((name) => !fields[name]);
   // The form is drawn anew once a new partner is saved, so the focus returns to the field that was typed in last.
-  const firstField = Object.keys(edits).at(-1) ?? (isNew ? 'name' : undefined);
+  const firstField = missing || Object.keys(edits).at(-1);
   const input = (name: keyof PartnerFields, maxLength: number): ComponentProps<'input'> => ({
+    name,
     autoComplete: 'off',
     autoFocus: name === firstField,
     maxLength,
@@ -30,6 +33,22 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
     value: fields[name],
     onChange: (event) => archive.edit({ [name]: event.target.value }),
   });
+
+  /**
+   * Enter leads from a new partner's name to the phone number, and to the name if that is missing. Else it saves him, and
+   * leaves the form.
+   */
+  function leadOn(event: KeyboardEvent<HTMLElement>): void {
+    const { key, target } = event;
+    const isEnter = key === 'Enter' && !event.ctrlKey && !event.metaKey && !isComposing(event);
+    if (!isNew || !isEnter || !(target instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    const next = target.name === 'name' ? 'phone' : 'name';
+    const field = target.form?.elements.namedItem(next);
+    if (!fields[next].trim() && field instanceof HTMLElement) field.focus();
+    else void archive.save({ isLeft: true });
+  }
+
   return (
     <FormPart
       title="资料"
@@ -48,7 +67,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
         )
       }
     >
-      <Fields>
+      <Fields onKeyDown={leadOn}>
         <Field label="名称" size="m">
           <input {...input('name', 100)} ref={nameField} />
         </Field>
