@@ -11,7 +11,7 @@ export class FinanceDesk extends Desk {
   readonly partners: PartnerList;
   /** Names the money that was to be booked and wasn't, for a user who has gone on to the next without looking. */
   readonly unbooked = new Store<{ readonly bills: readonly string[] }>({ bills: [] });
-  private readonly till: Till;
+  readonly till: Till;
 
   constructor(kind: MoneyKind, till: Till) {
     super('资金操作失败');

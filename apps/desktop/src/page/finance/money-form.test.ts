@@ -138,6 +138,25 @@ describe('a receipt', () => {
     expect(form.store.get()).toMatchObject({ amount: null, remark: '下次带发票' });
   });
 
+  it.each([
+    ['was', false],
+    ['has not been', true],
+  ])(
+    'that the server confirms later is not there to be booked again after a merge that %s followed',
+    async (_, isOld) => {
+      const desk = open('receipt', {
+        createReceipt: () => Promise.reject(new Error('本单待确认，请联网后继续确认。')),
+      });
+      const form = fill(desk, true);
+      await form.submit();
+      till.set({ mergedIds: { [customer?.id ?? '']: 'theirs' } });
+      if (!isOld) desk.partners.choose(customer && { ...customer, id: 'theirs' });
+      const [clientRequestId = ''] = requestsOf('createReceipt');
+      form.noteConfirmed([{ operationId: 'o1', table: 'receipts', billNo: 'RC-1', clientRequestId }]);
+      expect(form.store.get().amount).toBeNull();
+    },
+  );
+
   it('that the server confirms later leaves what is typed for the next customer', async () => {
     const failures = ['本单待确认，请联网后继续确认。', '刚才那笔收款单还没查到结果'];
     const desk = open('receipt', { createReceipt: () => Promise.reject(new Error(failures.shift())) });
