@@ -88,7 +88,7 @@ export class Till {
       guard: { getGeneration: () => 0, isGenerationCurrent: () => true },
       loginData: null,
       endRevokedLogin: () => undefined,
-      preorderAttempt: undefined,
+      preorderAttempts: new Map(),
       requireActiveShopId: () => this.scope.shopId,
     };
   }

@@ -139,10 +139,11 @@ class Day {
 
   private cancelElsewhere(requestId: string): void {
     const { shop } = this;
-    const { preorder, savesInDoubt, handoversInDoubt } = this.desk.checkout.store.get();
+    const { preorder, savesInDoubt } = this.desk.checkout.store.get();
+    const { inDoubt } = this.desk.checkout.handovers.get();
     // Another till doesn't cancel a preorder that was ordered or handed over only a moment ago.
     if (savesInDoubt.some((doubt) => doubt.requestId === requestId)) return;
-    if (handoversInDoubt.some(({ sale }) => sale.preorderId === requestId)) return;
+    if (inDoubt.some(({ sale }) => sale.preorderId === requestId)) return;
     const { body, replacesBillNo } = shop.preorders.get(requestId) ?? {};
     shop.cancelPreorder(requestId);
     if (replacesBillNo) this.paidBack.push(replacesBillNo);
@@ -152,7 +153,7 @@ class Day {
   /** The cashier is told of a preorder whose goods are gone and whose sale was refused. He bills it without the list. */
   private billByHand(): void {
     const { shop, desk } = this;
-    for (const handover of desk.checkout.store.get().handoversInDoubt) {
+    for (const handover of desk.checkout.handovers.get().inDoubt) {
       const { preorderId = '', input } = handover.sale;
       if (!handover.refusal) continue;
       const { replacesBillNo, status } = shop.preorders.get(preorderId) ?? {};

@@ -34,7 +34,7 @@ export function createShellServices(parts: AccountParts): ShellServices {
     ...draftServices(session, directory),
     ...counterServices(catalog, session, scheduleSync, printers),
     ...exchangeServices(catalog, printers),
-    ...preorderServices(catalog, session, printers),
+    ...preorderServices(catalog, session, scheduleSync, printers),
     ...documentServices(catalog, session, printers.buildDesktopPrintContext),
     ...printServices(catalog, printers, directory),
     ...productServices(catalog, runs, session),

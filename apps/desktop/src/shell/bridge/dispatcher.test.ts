@@ -345,22 +345,23 @@ it('settings wait a second at most for a server that is known to be away', async
   expect(await asked).toMatchObject({ business: { online: false } });
 });
 
-it('a preorder that was sold is answered as sold, also when its rows can not be fetched', async () => {
-  const { ask, session, actions } = openBridge((action) => {
-    if (action.name === 'sync') throw new Error('同步已取消');
+it.each([
+  ['', []],
+  [' in place of another sale', [{ name: 'carryOverMoney', args: ['SO0', 'SO1'] }]],
+])('a preorder that was sold%s is answered as sold before its rows are fetched', async (_, noted) => {
+  const { ask, session, actions, scheduleSync } = openBridge((action) => {
+    if (action.name === 'carryOverMoney') throw new Error('数据库忙');
     return { customerId: 'c' };
   });
   vi.spyOn(session, 'confirmPreorderCheckout').mockImplementation(async (_key, prepare) => {
     expect(await prepare()).toEqual({ customerId: 'c', seenRevision: 'v2' });
+    scheduleSync.mockClear();
     return { billNo: 'SO1' } as never;
   });
-  const sale = { ...SALE, replacesBillNo: 'SO0' };
+  const sale = { ...SALE, ...(noted.length > 0 && { replacesBillNo: 'SO0' }) };
   expect(await ask('confirmPreorderSale', sale, ' r1 ', 'v2')).toEqual({ billNo: 'SO1' });
-  expect(actions).toEqual([
-    { name: 'preparePreorderCheckout', args: [sale, 'r1'] },
-    { name: 'carryOverMoney', args: ['SO0', 'SO1'] },
-    { name: 'sync', args: [] },
-  ]);
+  expect(actions).toEqual([{ name: 'preparePreorderCheckout', args: [sale, 'r1'] }, ...noted]);
+  expect(scheduleSync).toHaveBeenCalled();
 });
 
 it('a cashier who sells a preorder waits five seconds at most, with what follows', async () => {

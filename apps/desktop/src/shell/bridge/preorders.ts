@@ -19,19 +19,15 @@ import type { TicketPrinters } from './printing.ts';
 export function preorderServices(
   catalog: CatalogClient,
   session: DesktopSession,
+  scheduleSync: () => void,
   { printPreorder, openDrawer }: Pick<TicketPrinters, 'printPreorder' | 'openDrawer'>,
 ) {
-  /** Fetches the rows of a sale that the server has booked, so that the ticket can be printed. */
-  async function fetchSale(billNo: string, replacesBillNo: string | undefined): Promise<void> {
-    // Noted first, because the synchronisation then moves the money, even if it only succeeds after a restart.
-    if (replacesBillNo) {
-      await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch((error: unknown) => {
-        // The sale stands, and the money stays to the customer's credit, where anybody may allocate it.
-        recordSessionDiagnostic('preorder.money_not_carried_over', { replacesBillNo, billNo, error });
-      });
-    }
-    // If this fails, the next synchronisation brings the rows.
-    await catalog.run('sync', []).catch(() => undefined);
+  /** Notes which voided sale a preorder replaces: the synchronisation that brings the new one then moves its money. */
+  async function noteReplaced(replacesBillNo: string, billNo: string): Promise<void> {
+    await catalog.run('carryOverMoney', [replacesBillNo, billNo]).catch((error: unknown) => {
+      // The sale stands, and the money stays to the customer's credit, where anybody may allocate it.
+      recordSessionDiagnostic('preorder.money_not_carried_over', { replacesBillNo, billNo, error });
+    });
   }
 
   return {
@@ -52,7 +48,13 @@ export function preorderServices(
         },
       );
       if (input.cash > 0 && isInCash(input)) openDrawer();
-      await settledWithin(fetchSale(billNo, input.replacesBillNo), endsAt - performance.now());
+      const { replacesBillNo } = input;
+      // Before the answer, after which nobody asks about this sale again, even if the program is killed.
+      if (replacesBillNo) {
+        await settledWithin(noteReplaced(replacesBillNo, billNo), endsAt - performance.now());
+      }
+      // The next customer doesn't wait for the rows of this sale. Whoever prints its ticket fetches them himself.
+      scheduleSync();
       return { billNo };
     },
   } satisfies FamilyServices<typeof PREORDER_OPERATIONS>;

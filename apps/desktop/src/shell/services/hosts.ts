@@ -35,7 +35,6 @@ export interface OrgAdminHost extends SessionGuardHost {
 
 /** The checkout of a preorder, which may take several tries. */
 export interface PreorderAttempt {
-  readonly key: string;
   readonly idempotencyKey: string;
   /** The sale of the first try. The same key must always carry the same sale. */
   readonly input?: PreorderCheckoutInput;
@@ -43,7 +42,8 @@ export interface PreorderAttempt {
 
 export interface SharePreordersHost extends SessionGuardHost {
   readonly clients: Pick<ServerClients, 'shareApi' | 'preorderApi'>;
-  preorderAttempt: PreorderAttempt | undefined;
+  /** By what is sold: the next preorder may be sold while the last one still has no answer. */
+  readonly preorderAttempts: Map<string, PreorderAttempt>;
   requireActiveShopId(permission?: string, permissionMessage?: string): string;
 }
 

@@ -59,6 +59,26 @@ describe('the checkout of a preorder', () => {
     expect(prepare).toHaveBeenCalledOnce();
   });
 
+  it('is sent as it was, though the next preorder was sold meanwhile', async () => {
+    const { session, server, tries } = open(offline);
+    const first = vi.fn(async () => input);
+    await session.confirmPreorderCheckout('first', first).catch(() => undefined);
+    server['preorder.checkout'] = sale;
+    await session.confirmPreorderCheckout('next', async () => ({ ...input, remark: '德邦' }));
+    await session.confirmPreorderCheckout('first', first);
+    expect(tries().at(-1)).toEqual(tries()[0]);
+    expect(first).toHaveBeenCalledOnce();
+  });
+
+  it('is asked about under another key when its goods were renamed before a restart', async () => {
+    const { session, server, tries } = open(refused(409, 'IDEMPOTENCY_CONFLICT', '操作编号已用于另一笔交易'));
+    const ask = () => session.confirmPreorderCheckout('cart', async () => input);
+    await expect(ask()).rejects.toThrow(SALE_UNCONFIRMED);
+    server['preorder.checkout'] = refused(409, 'PREORDER_ALREADY_FINISHED', '已取单');
+    await expect(ask()).rejects.toThrow(PREORDER_SOLD);
+    expect(new Set(tries().map(([key]) => key)).size).toBe(2);
+  });
+
   it('keeps the queue waiting for five seconds at most', async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());

@@ -90,22 +90,19 @@ export async function confirmPreorderCheckoutInSession(
   const user = host.loginData?.user;
   const attemptKey = JSON.stringify([user?.tenantId, shopId, user?.id, key]);
   const generation = host.guard.getGeneration();
-  const known = host.preorderAttempt;
-  const attempt =
-    known?.key === attemptKey
-      ? known
-      : { key: attemptKey, idempotencyKey: deriveRetailOperationId(attemptKey) };
-  host.preorderAttempt = attempt;
+  const { preorderAttempts: attempts } = host;
+  const attempt = attempts.get(attemptKey) ?? { idempotencyKey: deriveRetailOperationId(attemptKey) };
+  attempts.set(attemptKey, attempt);
 
   const input = attempt.input ?? (await prepare());
   if (!host.guard.isGenerationCurrent(generation)) throw new SessionChangedError();
   const current = () => {
-    const latest = host.preorderAttempt;
+    const latest = attempts.get(attemptKey);
     return latest?.idempotencyKey === attempt.idempotencyKey ? latest : undefined;
   };
   // A second click may have stored its sale first, which both send then.
   const sale = current()?.input ?? input;
-  if (current()) host.preorderAttempt = { ...attempt, input: sale };
+  if (current()) attempts.set(attemptKey, { ...attempt, input: sale });
   try {
     const checkout = confirmPreorderV2Checkout({
       input: sale,
@@ -113,15 +110,16 @@ export async function confirmPreorderCheckoutInSession(
       checkout: (body, options) =>
         withSecondTry(() => host.clients.preorderApi.checkout(shopId, body, options)),
       onRejected: () => {
-        if (current()) host.preorderAttempt = { key: attemptKey, idempotencyKey: randomUUID() };
+        if (current()) attempts.set(attemptKey, { idempotencyKey: randomUUID() });
       },
     });
     const accepted = await settledWithin(checkout, PREORDER_ANSWER_LIMIT_MS);
     if (accepted !== 'late') return accepted;
   } catch (cause) {
     const { category } = Object(cause);
-    const isAnswered = resolveUnknownV2ErrorDisposition(cause) !== 'keep_pending' || category === 'AUTH';
-    throw isAnswered ? tellGone(cause) : new Error(SALE_UNCONFIRMED, { cause });
+    // A key that was used with other content only says that there was an earlier try. The next one has a key of its own.
+    const isRefused = resolveUnknownV2ErrorDisposition(cause) === 'definite_rejected' || category === 'AUTH';
+    throw isRefused ? tellGone(cause) : new Error(SALE_UNCONFIRMED, { cause });
   }
   throw new Error(SALE_UNCONFIRMED);
 }

@@ -177,16 +177,16 @@ describe('the current shop', () => {
 it('forgets all of the user who signs out, and has the server forget his login', async () => {
   const { session, readStored, onRevoked, v2Request } = openSession({ 'auth.logout': offline });
   session.caches.defaultBaseUnitByTenant.set('t', '件');
-  session.preorderAttempt = { key: 'k', idempotencyKey: 'i' };
+  session.preorderAttempts.set('k', { idempotencyKey: 'i' });
   session.logout();
   const told = v2Request.mock.calls.map(([{ url }, token]) => [url, token]);
   expect(told).toEqual([['/api/v2/commands/auth.logout', loginData.token]]);
   expect([session.snapshot(), session.getAuthContext(), readStored()]).toEqual([null, undefined, undefined]);
-  expect([session.verified, session.preorderAttempt, session.caches.defaultBaseUnitByTenant.size]).toEqual([
-    false,
-    undefined,
-    0,
-  ]);
+  expect([
+    session.verified,
+    session.preorderAttempts.size,
+    session.caches.defaultBaseUnitByTenant.size,
+  ]).toEqual([false, 0, 0]);
   expect(onRevoked).not.toHaveBeenCalled();
 });
 

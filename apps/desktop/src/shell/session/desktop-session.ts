@@ -80,7 +80,7 @@ export class DesktopSession {
   readonly gate = createPostLoginSyncGate();
   readonly caches: TenantCaches;
   readonly submissionKeys = new SubmissionKeys();
-  preorderAttempt: PreorderAttempt | undefined;
+  readonly preorderAttempts = new Map<string, PreorderAttempt>();
   mediaCache: MediaCacheSlot | undefined;
 
   private readonly options: DesktopSessionOptions;
@@ -240,7 +240,7 @@ export class DesktopSession {
     this.isVerified = false;
     this.lastPermissionsFingerprint = undefined;
     this.held = null;
-    this.preorderAttempt = undefined;
+    this.preorderAttempts.clear();
     this.submissionKeys.clear();
     this.gate.markPending();
     try {

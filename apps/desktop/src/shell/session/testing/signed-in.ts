@@ -1,4 +1,5 @@
 import type { V2TransportRequest, V2TransportResponse } from '@marwinto/client-core/server';
+import { classifyV2ErrorCategory } from '@marwinto/shared/server-api';
 import { bootstrap, login, shop } from '@marwinto/shared/server-api/testing';
 import { vi } from 'vitest';
 import { DesktopSession, type DesktopSessionOptions } from '../desktop-session.ts';
@@ -27,7 +28,7 @@ export const answered = (data: unknown): V2TransportResponse => ({
 
 export const refused = (status: number, code: string, message = '服务器说不'): V2TransportResponse => ({
   status,
-  body: { success: false, code, category: status < 404 ? 'AUTH' : 'DOMAIN', message, requestId: 'r' },
+  body: { success: false, code, category: classifyV2ErrorCategory(status, code), message, requestId: 'r' },
 });
 
 export const offline = (): never => {
