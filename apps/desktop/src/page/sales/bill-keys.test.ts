@@ -18,6 +18,27 @@ it('the arrow keys lead out of the sizes of an open line to the lines around it'
   await expect.poll(() => focused(page)).toBe('T118 纯棉圆领T恤数量');
 });
 
+it('the arrow keys lead to the side of an exchange that is in hand, though the same goods come back', async () => {
+  const page = await screens.show('退换货');
+  const quantities = page.getByRole('textbox', { name: 'W66 羊绒围巾数量' });
+  for (const [side, count] of [
+    ['退回', 1],
+    ['换出', 2],
+  ] as const) {
+    await page.getByRole('radio', { name: side }).click();
+    await page.getByLabel('扫码或搜索商品').focus();
+    await type(page, 'W66');
+    await press(page, 'Enter');
+    await expect.poll(() => quantities.count()).toBe(count);
+  }
+  await press(page, 'ArrowDown');
+  await type(page, '10');
+  await press(page, 'Enter');
+  expect(
+    await quantities.evaluateAll((fields) => fields.map((field) => (field as HTMLInputElement).value)),
+  ).toEqual(['1', '10']);
+});
+
 it('a number that is typed after a scan counts what was scanned, whether its line was open or not', async () => {
   const page = await screens.show('新的一单');
   await sendKeys(page, [...tagOf('M307', '藏青', 'M'), 'Enter', ...tagOf('M307', '黑色', 'L'), 'Enter']);

@@ -37,7 +37,7 @@ export function moveOnBill(
     const neighbour = bill?.lines[index + step];
     const lines = linesOf(line.parentElement);
     const next = neighbour
-      ? lines.find((each) => findLine(each, bills).product === neighbour.productId)
+      ? lines.find((each) => isLineOf(each, bill, neighbour.productId))
       : lines[lines.indexOf(line) + step];
     if (next) focusLine(next, bills, place % fieldsOfRow(bill));
     // A long bill doesn't draw all of its lines.
@@ -76,16 +76,25 @@ function focusLine(line: Element, bills: readonly BillModel[], place = 0): void 
   else bill?.want(product);
 }
 
+const goodsOf = (line: Element | null): DOMStringMap =>
+  line?.querySelector<HTMLElement>('[data-product]')?.dataset ?? {};
+
 function findLine(line: Element | null, bills: readonly BillModel[]) {
-  const { scene, product = '' } = line?.querySelector<HTMLElement>('[data-product]')?.dataset ?? {};
+  const { scene, product = '' } = goodsOf(line);
   return { bill: bills.find((each) => each.scene === scene), product };
+}
+
+/** The same goods may come back and go out in one exchange. */
+function isLineOf(line: Element, bill: BillModel | undefined, productId: string | undefined): boolean {
+  const { scene, product } = goodsOf(line);
+  return scene === bill?.scene && product === productId;
 }
 
 /** Goes to the first line of the first bill that has any, where several bills stand below each other. */
 export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
   const bill = bills.find(({ lines }) => lines.length > 0);
   const [first] = bill?.lines ?? [];
-  const line = linesOf(place).find((each) => findLine(each, bills).product === first?.productId);
+  const line = linesOf(place).find((each) => isLineOf(each, bill, first?.productId));
   if (line) focusLine(line, bills);
   else bill?.want(first?.productId);
 }
