@@ -36,6 +36,22 @@ async function openCounter(...[scene, answers]: Parameters<typeof screens.show>)
   return page;
 }
 
+it('a click into the search leaves the last words to be replaced, and the next click goes into the new ones', async () => {
+  const page = await openCounter('新的一单');
+  const search = page.getByLabel('扫码或搜索商品');
+  await type(page, 'T118');
+  await page.getByRole('button', { name: '加入清单' }).click();
+  await field(page, 'T118 纯棉圆领T恤数量').waitFor();
+  for (const [typed, shown] of [
+    ['W6', 'W6'],
+    ['6', 'W66'],
+  ] as const) {
+    await search.click();
+    await type(page, typed);
+    expect(await search.inputValue()).toBe(shown);
+  }
+});
+
 it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next bill', async () => {
   const page = await openCounter('新的一单');
   await type(page, 'M307');
