@@ -123,6 +123,19 @@ describe('a number', () => {
     expect(await shown(page)).toEqual(['19', '19']);
   });
 
+  it('stays in its field when a hand draws over it and beyond, and is replaced by what is typed next', async () => {
+    const page = await screens.show('记账');
+    const [pieces, day] = [page.getByLabel('件数'), page.getByLabel('日期')];
+    await pieces.hover();
+    await page.mouse.down();
+    // The first move only begins a drag.
+    await page.mouse.move(0, 0);
+    await day.hover();
+    await page.mouse.up();
+    await page.keyboard.type('3');
+    expect([await pieces.inputValue(), await day.inputValue()]).toEqual(['3', '']);
+  });
+
   it('steps exactly and stops at 0, but not where it may be negative', async () => {
     for (const [scene, least] of [
       ['数量', '0'],

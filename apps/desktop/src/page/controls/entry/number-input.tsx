@@ -145,12 +145,13 @@ export function NumberInput({
           composing.current.isRefused = isRefused;
           if (!isRefused) read(typed);
         }}
-        // A click means the whole figure, wherever and whenever it lands. The arrow keys lead into it.
+        // A click means the whole figure, wherever and whenever it lands. The arrow keys lead into it. Left to the browser,
+        // a hand that draws over the figure to mark it would carry it off into the next field.
         onMouseDown={(event) => {
-          if (event.currentTarget === document.activeElement) {
-            event.preventDefault();
-            begin();
-          }
+          const { currentTarget, defaultPrevented } = event;
+          event.preventDefault();
+          if (currentTarget === document.activeElement) begin();
+          else if (!defaultPrevented) currentTarget.focus({ preventScroll: true });
           onMouseDown?.(event);
         }}
         // The browser may still place a caret where the button is let go, even for an earlier click.
