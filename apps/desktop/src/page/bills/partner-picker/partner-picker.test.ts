@@ -83,6 +83,14 @@ it('a failed search says so and can be tried again; Enter chooses nobody of seve
   await page.getByRole('button', { name: '选择客户，当前：温州锦绣阁 王海燕' }).waitFor();
 });
 
+it('a quantity that is typed on a row, for goods, takes none of several that were found', async () => {
+  const page = await screens.show('只在本单名单里找');
+  await search(page, '州');
+  for (const key of ['Enter', 'ArrowDown', '2', '5', 'Enter']) await page.keyboard.press(key);
+  await page.getByText('没有找到客户，请换个姓名或拼音').waitFor();
+  expect(await page.getByLabel('搜索客户').inputValue()).toBe('州25');
+});
+
 it('End leads to the last one, whom Enter then takes', async () => {
   const page = await screens.show('可查档案');
   await page.getByRole('button', { name: '选择客户' }).click();
