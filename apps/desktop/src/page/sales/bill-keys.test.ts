@@ -55,6 +55,16 @@ it('a number that is typed after a scan counts what was scanned, whether its lin
   await page.getByText('藏青 1 · 米白 4 · 黑色 3').waitFor();
 });
 
+it('a number that is typed after a piece of an earlier line counts that one, and not the first', async () => {
+  const page = await screens.show('新的一单');
+  await scan(page, 'W66', 'T118', 'W66');
+  await press(page, 'ArrowDown');
+  await type(page, '12');
+  await press(page, 'Enter');
+  expect(await field(page, 'W66 羊绒围巾数量').inputValue()).toBe('12');
+  expect(await field(page, 'T118 纯棉圆领T恤数量').inputValue()).toBe('1');
+});
+
 it.each([
   ['扫码或搜索商品', 'Enter', '一单商品'],
   ['W66 羊绒围巾数量', 'Enter', '一单商品'],

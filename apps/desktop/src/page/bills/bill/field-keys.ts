@@ -90,13 +90,13 @@ function isLineOf(line: Element, bill: BillModel | undefined, productId: string 
   return scene === bill?.scene && product === productId;
 }
 
-/** Goes to the first line of the first bill that has any, where several bills stand below each other. */
+/** Goes to the latest line of the first bill that has any, where several bills stand below each other. */
 export function focusFirstField(place: Element | null | undefined, bills: readonly BillModel[]): void {
   const bill = bills.find(({ lines }) => lines.length > 0);
-  const [first] = bill?.lines ?? [];
-  const line = linesOf(place).find((each) => isLineOf(each, bill, first?.productId));
+  const productId = bill?.latestLine?.productId;
+  const line = linesOf(place).find((each) => isLineOf(each, bill, productId));
   if (line) focusLine(line, bills);
-  else bill?.want(first?.productId);
+  else bill?.want(productId);
 }
 
 const MISSING_PRICE = 'input[placeholder="待定价"]:placeholder-shown';
