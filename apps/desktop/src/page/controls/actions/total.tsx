@@ -39,6 +39,8 @@ export function Total({
   });
   return (
     <button
+      // An input method writes where the caret was last, and would take the keys back there.
+      onFocus={() => getSelection()?.removeAllRanges()}
       {...attributes}
       ref={corner}
       type={type}
