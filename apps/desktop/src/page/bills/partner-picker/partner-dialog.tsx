@@ -96,11 +96,12 @@ export function PartnerDialog({
 
   const place = useRef<HTMLElement>(null);
 
-  // The search stays where it is, however few are found.
+  // The search stays where it is, however few are found. The partners may come once the dialog is open.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only for the whole list.
   useLayoutEffect(() => {
     const list = place.current;
     if (list) list.style.minHeight = `${list.offsetHeight}px`;
-  }, []);
+  }, [opened]);
 
   function select(partner: PartnerEntry): void {
     onSelect(partner);

@@ -1,5 +1,5 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { EmptyState } from '../../controls/index.ts';
 import type { Scene, Scenes } from '../../testing/scene.ts';
 import { type PartnerEntry, PartnerPicker, type PartnerPickerProps } from './index.ts';
@@ -32,6 +32,16 @@ function Picker(props: Partial<PartnerPickerProps>) {
   );
 }
 
+function LatePartners() {
+  const [partners, setPartners] = useState<readonly PartnerEntry[]>([]);
+  useEffect(() => {
+    const come = () => setTimeout(setPartners, 100, PARTNERS);
+    window.addEventListener('click', come);
+    return () => window.removeEventListener('click', come);
+  }, []);
+  return <Picker partners={partners} />;
+}
+
 const picker = (props: Partial<PartnerPickerProps>): Scene => ({
   render: () => <Picker {...props} />,
   answers: { searchPartners: async () => ({ partners: [FOUND] }) },
@@ -41,4 +51,5 @@ export const scenes: Scenes = {
   可查档案: picker({ canSearchAll: true }),
   只在本单名单里找: picker({}),
   本单名单不够时查档案: picker({ canSearchFallback: true }),
+  名单随后才到: { render: () => <LatePartners /> },
 };

@@ -24,6 +24,17 @@ it.each([
   expect(await screens.calls('searchPartners')).toHaveLength(searches);
 });
 
+it('the search stays where it is when nobody is found, though the partners came once it was open', async () => {
+  const page = await screens.show('名单随后才到');
+  await search(page, '');
+  await expect.poll(async () => (await listed(page)).length).toBe(4);
+  const field = page.getByLabel('搜索客户');
+  const before = await field.boundingBox();
+  await field.fill('无');
+  await page.getByText('没有找到客户').waitFor();
+  expect(await field.boundingBox()).toEqual(before);
+});
+
 it('Enter takes the only one that was found', async () => {
   const page = await screens.show('只在本单名单里找');
   await search(page, '陈');
