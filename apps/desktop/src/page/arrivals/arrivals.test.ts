@@ -70,6 +70,24 @@ it('keeps what is typed while the post is on its way', async () => {
   });
 });
 
+it('opens the next post that is clicked while the last is on its way', async () => {
+  const clicked = Promise.withResolvers<void>();
+  const page = await screens.show('看新款', {
+    saveArrival: async ({ body }) => {
+      await clicked.promise;
+      return { id: 'post-0', title: body.title, mediaAssets: [], contact: {} } as never;
+    },
+  });
+  await page.getByRole('button', { name: '发布新款' }).click();
+  await page.locator('input[type=file]').setInputFiles(PICTURE);
+  await page.getByRole('button', { name: '移除' }).waitFor();
+  await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
+  await page.getByRole('button', { name: '发布新款' }).last().click();
+  await page.getByRole('list', { name: '新款列表' }).getByRole('button').nth(1).click();
+  clicked.resolve();
+  await page.getByText('羊毛含量 80%，六色现货，次日发。').waitFor();
+});
+
 it('leaves the visibility as it was when it can not be saved', async () => {
   const page = await screens.show('看新款', {
     setArrivalVisibility: () => Promise.reject(new Error('保存设置需要联网')),
