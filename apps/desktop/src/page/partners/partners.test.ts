@@ -64,6 +64,19 @@ it('tells of a bill what is open, what was paid with it, and its remark', async 
   await page.getByRole('listitem').filter({ hasText: '…092614-h8x' }).getByText('−¥5,000.00').waitFor();
 });
 
+it('tells under the next customer that the points of the last one were not changed', async () => {
+  const refused = Promise.withResolvers<never>();
+  const page = await screens.show('零售客户', { adjustCustomerPoints: () => refused.promise });
+  await choose(page, CHEN.name);
+  await page.getByLabel('加减积分').fill('-9000');
+  await page.getByLabel('原因').fill('换礼品');
+  await page.getByRole('button', { name: '调整积分' }).click();
+  await choose(page, '义乌恒泰服饰 周美琴');
+  await detail(page).getByRole('heading', { name: '义乌恒泰服饰 周美琴' }).waitFor();
+  refused.reject(new Error('可用积分不足'));
+  await page.getByText(`${CHEN.name}调整积分：可用积分不足`).waitFor();
+});
+
 it('keeps its figures to itself when somebody else is opened', async () => {
   const answers = Promise.withResolvers<typeof RECONCILIATION>();
   const page = await screens.show('客户', {

@@ -8,16 +8,18 @@ export interface OpeningBalancePartProps {
   readonly form: OpeningBalanceForm;
   /** Called after the balance has changed. */
   readonly onAdjusted: () => void;
+  readonly onFailed: (error: string) => void;
 }
 
 /** Shows nothing until the user begins to correct the opening balance. */
-export function OpeningBalancePart({ form, onAdjusted }: OpeningBalancePartProps) {
+export function OpeningBalancePart({ form, onAdjusted, onFailed }: OpeningBalancePartProps) {
   const { opening, target } = useStore(form.store);
   const { isBusy, error } = useStore(form.desk.store);
   if (!opening && !error) return null;
 
   async function submit(): Promise<void> {
     if (await form.submit()) onAdjusted();
+    else onFailed(form.desk.store.get().error);
   }
 
   return (

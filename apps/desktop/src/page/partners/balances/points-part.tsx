@@ -13,10 +13,11 @@ export interface PointsPartProps {
   readonly till: Till;
   /** Changes when there is news. */
   readonly revision: number;
+  readonly onFailed: (error: string) => void;
 }
 
 /** Shows a customer's points, and corrects them. */
-export function PointsPart({ customerId, canAdjust, till, revision }: PointsPartProps) {
+export function PointsPart({ customerId, canAdjust, till, revision, onFailed }: PointsPartProps) {
   const form = useOnce(() => new PointsForm(customerId));
   const { points, amount, remark } = useStore(form.store);
   const { isBusy, status, error } = useStore(form.desk.store);
@@ -31,11 +32,17 @@ export function PointsPart({ customerId, canAdjust, till, revision }: PointsPart
   }, [form, confirmed]);
 
   if (!points) return null;
+
+  async function submit(): Promise<void> {
+    await form.submit();
+    onFailed(form.desk.store.get().error);
+  }
+
   return (
     <FormPart
       title="积分"
       notes={<p>{`现有 ${quantityText(points.balance)} 分`}</p>}
-      onSubmit={() => void form.submit()}
+      onSubmit={() => void submit()}
       action={
         canAdjust && (
           <Button size="sm" type="submit" disabled={isBusy}>

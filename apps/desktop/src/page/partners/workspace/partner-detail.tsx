@@ -1,5 +1,5 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { namedAmountText, phoneTextOf, standingOf } from '../../bills/index.ts';
 import {
   Button,
@@ -53,6 +53,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const { isBusy } = useStore(desk.store);
   const nameField = useRef<HTMLInputElement>(null);
   const opening = useOnce(() => new OpeningBalanceForm(partner));
+  const isOpen = useRef(false);
   const { id, partnerType, name, address, isDefaultWalkIn, isDeleted = false } = partner;
   const isCustomer = partnerType === 'customer';
   const isNamedCustomer = isCustomer && !isDefaultWalkIn;
@@ -60,6 +61,18 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const isFixed = isDefaultWalkIn || isDeleted;
   const canEdit = rights.canEdit && !isFixed;
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy || isFixed } as const;
+
+  useEffect(() => {
+    isOpen.current = true;
+    return () => {
+      isOpen.current = false;
+    };
+  }, []);
+
+  /** Whoever has gone on meanwhile no longer sees the form that says it. */
+  function tellFailure(work: string, error: string): void {
+    if (error && !isOpen.current) desk.setError(`${name}${work}：${error}`);
+  }
 
   function edit(): void {
     if (view !== 'info') archive.show('info');
@@ -120,6 +133,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
             desk.store.set({ error: '', status: `${name}期初余额已调整并重述历史账款` });
             void archive.readAgain();
           }}
+          onFailed={(error) => tellFailure('调整期初余额', error)}
         />
         {arePointsVisible && isNamedCustomer && (
           <PointsPart
@@ -127,6 +141,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
             canAdjust={rights.canAdjustPoints && !isDeleted}
             till={till}
             revision={revision}
+            onFailed={(error) => tellFailure('调整积分', error)}
           />
         )}
         {!(isRetail && isCustomer) && <PartnerReconciliation partnerType={partnerType} partnerId={id} />}
