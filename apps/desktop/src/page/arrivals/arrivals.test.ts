@@ -44,11 +44,12 @@ it('publishes a post with one to three pictures, once', async () => {
   expect(second).toEqual(first);
 });
 
-it('keeps what is typed while the post is on its way', async () => {
-  const typed = Promise.withResolvers<void>();
+/** Publishes a post that is on its way until it is answered. */
+async function publish() {
+  const answered = Promise.withResolvers<void>();
   const page = await screens.show('看新款', {
     saveArrival: async ({ body }) => {
-      await typed.promise;
+      await answered.promise;
       return { id: 'post-0', title: body.title, mediaAssets: [], contact: {} } as never;
     },
   });
@@ -57,8 +58,13 @@ it('keeps what is typed while the post is on its way', async () => {
   await page.getByRole('button', { name: '移除' }).waitFor();
   await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
   await page.getByRole('button', { name: '发布新款' }).last().click();
+  return { page, answer: answered.resolve };
+}
+
+it('keeps what is typed while the post is on its way', async () => {
+  const { page, answer } = await publish();
   await page.getByRole('textbox', { name: '描述' }).fill('现货 200 件');
-  typed.resolve();
+  answer();
   await page.getByText('新款已发布').waitFor();
   expect(await page.getByRole('textbox', { name: '描述' }).inputValue()).toBe('现货 200 件');
   await page.getByRole('button', { name: '保存新款' }).click();
@@ -71,20 +77,9 @@ it('keeps what is typed while the post is on its way', async () => {
 });
 
 it('opens the next post that is clicked while the last is on its way', async () => {
-  const clicked = Promise.withResolvers<void>();
-  const page = await screens.show('看新款', {
-    saveArrival: async ({ body }) => {
-      await clicked.promise;
-      return { id: 'post-0', title: body.title, mediaAssets: [], contact: {} } as never;
-    },
-  });
-  await page.getByRole('button', { name: '发布新款' }).click();
-  await page.locator('input[type=file]').setInputFiles(PICTURE);
-  await page.getByRole('button', { name: '移除' }).waitFor();
-  await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
-  await page.getByRole('button', { name: '发布新款' }).last().click();
+  const { page, answer } = await publish();
   await page.getByRole('list', { name: '新款列表' }).getByRole('button').nth(1).click();
-  clicked.resolve();
+  answer();
   await page.getByText('羊毛含量 80%，六色现货，次日发。').waitFor();
 });
 
