@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { SalesBrowseRow } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import { fromAdminProduct, recordedProductsOf } from '../../bills/index.ts';
@@ -189,6 +190,21 @@ it('what another till took back first is known before the next press', async () 
   await desk.history.submit();
   await desk.history.submit();
   expect([message(desk), desk.history.figure]).toEqual(['剩余可退数量已变更，请重新核对', 1]);
+});
+
+it('a double press collects once, though another till has just been paid a part', async () => {
+  const { settlementTarget: target } = ORIGINAL;
+  const left = { ...ORIGINAL, ...(target && { settlementTarget: { ...target, expectedUnpaid: 1 } }) };
+  const desk = openSale({
+    collect: () => Promise.reject(new Error('余款已变更或当前单据不可结算，请重新查询')),
+    lookup: async () => left,
+  });
+  await desk.history.submit();
+  await desk.history.submit();
+  expect([desk.calls('collect').length, desk.history.figure]).toEqual([1, 1]);
+  await sleep(600);
+  await desk.history.submit();
+  expect(desk.calls('collect')[1]).toMatchObject([billNo, { amount: 1, expectedUnpaid: 1 }]);
 });
 
 it.each([
