@@ -104,7 +104,6 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
         value={keyword}
         onChange={(text) => list.type({ keyword: text })}
         onSubmit={() => keepKeysUntil(list.find())}
-        onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>

@@ -42,7 +42,6 @@ export function RecordSearch({ list, search, label, rows }: RecordSearchProps) {
       value={query.keyword}
       onChange={(keyword) => list.type({ keyword })}
       onSubmit={() => keepKeysUntil(find())}
-      onFocus={(event) => event.target.select()}
       onKeyDown={(event) => {
         if (event.key !== 'ArrowDown' || isComposing(event)) return;
         list.whenShown(() => {

@@ -103,8 +103,8 @@ export interface LifeDraft<Content> {
   readonly isSubmitting?: boolean;
 }
 
-/** The second press of a double press must not answer a question that the first one has brought up. */
-const DOUBLE_PRESS_MS = 500;
+/** Within this time the second press of a double press means what was there before the first one. */
+export const DOUBLE_PRESS_MS = 500;
 
 /** Work that holds the form up, and the bill that it is done with. */
 type Turn = PromiseWithResolvers<boolean> & { readonly requestId: string };

@@ -79,7 +79,6 @@ export function ProductCommand(props: ProductCommandProps) {
       onChange={(text) => search.type(text)}
       onSubmit={submit}
       onKeyDown={handleSearchKeyDown}
-      onFocus={(event) => event.target.select()}
       {...(keys && { keys })}
     >
       {children}

@@ -19,7 +19,6 @@ export function ListSearch(props: ListSearchProps) {
       {...command}
       ref={search}
       label={label}
-      onFocus={(event) => event.target.select()}
       onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
         if (event.key !== 'ArrowDown' || isComposing(event)) return;
         event.preventDefault();

@@ -64,7 +64,6 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
         onSubmit={() => keepKeysUntil(openFirst())}
-        onFocus={(event) => event.target.select()}
         onKeyDown={leadToList(rowsInView, list.whenShown)}
       />
       <PanelFilters>

@@ -101,7 +101,6 @@ export function ProductAdmin(props: ProductAdminProps) {
         value={query.keyword}
         onChange={(keyword) => list.type({ keyword })}
         onSubmit={findTyped}
-        onFocus={(event) => event.target.select()}
         onKeyDown={leadIntoList}
       />
       <ProductListPanel {...shared} isBatchOpen={isBatchOpen} onLeave={() => search.current?.focus()} />

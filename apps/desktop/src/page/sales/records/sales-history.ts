@@ -16,7 +16,7 @@ import { yuanText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
-import { confirmSettlement, type PickerProduct } from '../../bills/index.ts';
+import { confirmSettlement, DOUBLE_PRESS_MS, type PickerProduct } from '../../bills/index.ts';
 import type { Confirm } from '../../controls/index.ts';
 import {
   changesSince,
@@ -30,7 +30,6 @@ import {
   voidOf,
 } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
-import { DOUBLE_PRESS_MS } from '../desk/use-seen.ts';
 
 /** The kind of work on the sale that was looked up. */
 export type AfterSale = 'collect' | 'return' | 'exchange';
