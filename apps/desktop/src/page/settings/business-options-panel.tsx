@@ -8,6 +8,7 @@ import {
   PanelBody,
   PanelHeader,
   Toolbar,
+  WHOLE_FIGURE,
 } from '../controls/index.ts';
 import { useStore } from '../state/index.ts';
 import { SectionForm, useSettingsNote } from './section-form.tsx';
@@ -132,6 +133,7 @@ function PointsForm(props: PointsFormProps) {
       {({ values, problems, change, disabled }) => {
         const field = (rule: PointsRule) => (
           <input
+            {...WHOLE_FIGURE}
             aria-label={POINTS_RULE_LABELS[rule]}
             inputMode="numeric"
             autoComplete="off"
