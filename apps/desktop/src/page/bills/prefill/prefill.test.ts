@@ -90,6 +90,7 @@ describe('a bill that gives way to another one', () => {
     partnerId: 'chen',
     atOnce: { amount: 160, paymentMethod: 'cash' },
     later: [],
+    isOnCredit: false,
   } as const;
   const reopened = { replaces: 'SO-1', paidBefore: money } as const;
   it.each([
