@@ -24,12 +24,10 @@ export interface PurchaseFootProps {
   readonly form: PurchaseForm;
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
-  /** Up, while the bill is being booked: to whom the next one is for. */
-  readonly onNextParty: () => void;
 }
 
 /** The payment that goes with the goods, and the key that books the bill. */
-export function PurchaseFoot({ form, onSearch, onSubmit, onNextParty }: PurchaseFootProps) {
+export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   const { isSubmitting, remark, replaces } = useStore(form.store);
   const { lines } = useStore(form.bill.store);
   const { isQuoting, isAwaited } = useStore(form.quotes.store);
@@ -52,7 +50,6 @@ export function PurchaseFoot({ form, onSearch, onSubmit, onNextParty }: Purchase
           figure={<Money amount={isReturn ? grossAmount : Math.abs(reopened?.now ?? finalAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}
-          onKeyDown={({ key }) => key === 'ArrowUp' && isSubmitting && onNextParty()}
           action={actionOf(form, { isSubmitting, isEmpty, isQuoteSlow })}
           {...(!isSubmitting && !isQuoteSlow && { keys })}
         />

@@ -180,12 +180,7 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
             onCreateSupplier={props.onCreateSupplier}
             onLeave={goOn}
           />
-          <PurchaseFoot
-            form={form}
-            onSearch={goOn}
-            onSubmit={() => void submit()}
-            onNextParty={() => focusParty(place.current)}
-          />
+          <PurchaseFoot form={form} onSearch={goOn} onSubmit={() => void submit()} />
         </>
       )}
     </Workspace>

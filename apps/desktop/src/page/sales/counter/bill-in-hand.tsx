@@ -27,7 +27,6 @@ export interface BillInHandProps extends Omit<BillHeaderProps, 'soldTo' | 'isSol
   readonly specAxisLabels?: SpecAxisLabelsInput | undefined;
   readonly messages: ReactNode;
   readonly onSearch: () => void;
-  readonly onParty: () => void;
   readonly onNext: () => void;
 }
 
@@ -39,7 +38,6 @@ export function BillInHand({
   specAxisLabels,
   messages,
   onSearch,
-  onParty,
   onNext,
   ...header
 }: BillInHandProps) {
@@ -116,7 +114,6 @@ export function BillInHand({
           isSeen={isSaleSeen}
           // While goods for the next customer are looked up, the key pays for them, though their bill is out of sight.
           onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : onNext())}
-          onUp={onParty}
         />
       ) : (
         <CheckoutFoot
@@ -125,7 +122,6 @@ export function BillInHand({
           onSearch={onSearch}
           onSubmit={() => void submit()}
           onNext={onNext}
-          onUp={onParty}
         />
       )}
       {specsOf && (

@@ -25,15 +25,13 @@ export interface CheckoutFootProps {
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
   readonly onNext: () => void;
-  /** Up, in the corner. */
-  readonly onUp: () => void;
 }
 
 /** After this long without an answer the key starts the next bill, because customers are waiting. */
 const PATIENCE_MS = 5000;
 
 /** The payment of the bill in hand, and the key that ends it. */
-export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp }: CheckoutFootProps) {
+export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext }: CheckoutFootProps) {
   const state = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const { isQuoting, isAwaited } = useStore(checkout.quotes.store);
@@ -68,7 +66,6 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext, onUp 
             else if (isEmpty && !checkout.bill.isExpecting) onSearch();
             else onSubmit();
           }}
-          onKeyDown={(event) => event.key === 'ArrowUp' && onUp()}
           {...cornerAction(isEmpty, isQuoteSlow, state)}
           {...(isOverdue && { action: '开始下一单' })}
         />

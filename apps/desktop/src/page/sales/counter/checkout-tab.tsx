@@ -190,7 +190,6 @@ export function CheckoutTab(props: CheckoutTabProps) {
           ref={bill}
           {...{ models, rights, search, sold, isSaleSeen, specAxisLabels, messages, onCreateCustomer }}
           onSearch={goOn}
-          onParty={leadToParty}
           onNext={startNextBill}
         />
       )}

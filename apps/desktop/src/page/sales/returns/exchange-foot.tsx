@@ -11,12 +11,10 @@ export interface ExchangeFootProps {
   readonly exchange: ExchangeDesk;
   readonly onSearch: () => void;
   readonly onSubmit: () => void;
-  /** Up, in the corner. */
-  readonly onUp: () => void;
 }
 
 /** The difference of an exchange, and the key that records it. */
-export function ExchangeFoot({ exchange, onSearch, onSubmit, onUp }: ExchangeFootProps) {
+export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps) {
   const { remark, isSubmitting } = useStore(exchange.store);
   useStore(exchange.returned.store);
   useStore(exchange.given.store);
@@ -45,7 +43,6 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit, onUp }: ExchangeFoo
           figure={<Money amount={Math.abs(netAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}
-          onKeyDown={({ key }) => key === 'ArrowUp' && onUp()}
           {...cornerAction(isEmpty, isQuoteSlow, isSubmitting)}
         />
       }

@@ -170,12 +170,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
         </Bill>
         <ExchangeMessages models={models} rights={rights} />
       </Place>
-      <ExchangeFoot
-        exchange={exchange}
-        onSearch={goOn}
-        onSubmit={() => void submit()}
-        onUp={() => focusParty(bill.current)}
-      />
+      <ExchangeFoot exchange={exchange} onSearch={goOn} onSubmit={() => void submit()} />
     </>
   );
 }
