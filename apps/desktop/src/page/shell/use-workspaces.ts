@@ -25,7 +25,7 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
   const requests = useOnce(() => new Store<LatestRequests>({}));
   const created = useRef<Parameters<WorkspaceNavigation['createProduct']>[0]>(undefined);
   const shown = useRef(current);
-  const returnTo = useRef<WorkspaceId>('products');
+  const returnTo = useRef<WorkspaceId>(DEFAULT_WORKSPACE);
   const dirty = useRef(new Set<string>());
   const sequence = useRef(0);
 
@@ -78,11 +78,11 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
         openWith('product-create', known);
       },
       leaveProductForm(saved) {
-        if (saved?.product) created.current?.(saved.product);
+        const { current: take } = created;
         created.current = undefined;
-        if (saved && returnTo.current === 'products') openWith('products', { created: saved });
+        if (saved?.product) take?.(saved.product);
+        if (saved && !take) openWith('products', { created: saved });
         else open(returnTo.current);
-        returnTo.current = 'products';
       },
       settingsLoaded,
       updateSession,
