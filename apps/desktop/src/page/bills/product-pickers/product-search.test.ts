@@ -200,6 +200,21 @@ describe('words and Enter', () => {
     expect(desk.checkoutSearch.store.get()).toMatchObject({ missed: [], unnamed });
   });
 
+  it.each([
+    ['K701羊绒', 'K701羊绒开衫 K702羊绒开衫', ['K701羊绒开衫 1']],
+    ['K88 衫', 'K887衬衫 K88衬衫', ['K88衬衫 1']],
+    ['K88衬衫', 'K887衬衫 K88T恤', []],
+    ['围巾 红', '羊绒围巾 红旗围巾', []],
+    ['外套M', '毛呢外套 牛仔外套', []],
+  ])('%s of %s take %j: only a whole number sets goods apart from others', async (text, codes, expected) => {
+    const products = codes.split(' ').map((code) => ({ ...shirt, businessId: code, code }));
+    const desk = openDesk({ searchProducts: find(...products) });
+    desk.checkoutSearch.type(text);
+    desk.checkoutSearch.submit(text);
+    await desk.checkoutSearch.settle();
+    expect(bill(desk)).toEqual(expected);
+  });
+
   it('take every style number, though the next one is typed before the answer is there', async () => {
     const desk = openDesk();
     const { checkoutSearch } = desk;
