@@ -2,7 +2,16 @@ import type { PointsFlow } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import type { CustomerAssetFlowType } from '@marwinto/shared/finance';
 import { useEffect, useLayoutEffect } from 'react';
-import { Button, Field, Fields, FormPart, Notice, quantityText, Sheet } from '../../controls/index.ts';
+import {
+  Button,
+  Field,
+  Fields,
+  FormPart,
+  Notice,
+  quantityText,
+  Sheet,
+  WHOLE_FIGURE,
+} from '../../controls/index.ts';
 import { type Till, useOnce, useStore } from '../../state/index.ts';
 import { PointsForm } from './customer-points.ts';
 
@@ -55,6 +64,7 @@ export function PointsPart({ customerId, canAdjust, till, revision, onFailed }: 
         <Fields>
           <Field label="加减积分">
             <input
+              {...WHOLE_FIGURE}
               autoComplete="off"
               placeholder="扣减写负数"
               value={amount}

@@ -1,7 +1,7 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { ComponentProps, KeyboardEvent, Ref } from 'react';
-import { Button, Field, Fields, FormPart, isComposing } from '../../controls/index.ts';
+import { Button, Field, Fields, FormPart, isComposing, WHOLE_FIGURE } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { PartnerArchive } from './partner-archive.ts';
 import { fieldsOf, type PartnerFields } from './partner-fields.ts';
@@ -90,7 +90,7 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
             wide
             hint={`欠款写正数，${archive.partnerType === 'customer' ? '预收款' : '预付款'}写负数`}
           >
-            <input {...input('openingAmount', 20)} placeholder="0.00" />
+            <input {...WHOLE_FIGURE} {...input('openingAmount', 20)} placeholder="0.00" />
           </Field>
         )}
       </Fields>

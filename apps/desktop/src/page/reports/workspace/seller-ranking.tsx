@@ -1,7 +1,7 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import type { SellerRankingReport, SellerSort } from '@marwinto/shared/bridge';
 import type { ReactNode } from 'react';
-import { Choice, FromTo, Notice, Toolbar } from '../../controls/index.ts';
+import { Choice, FromTo, Notice, Toolbar, WHOLE_FIGURE } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import { Hint } from '../hint.tsx';
 import styles from '../reports.module.css';
@@ -92,6 +92,7 @@ function ArrivalDays({ reports }: Pick<SellerRankingProps, 'reports'>) {
     <FromTo>
       到货天数
       <input
+        {...WHOLE_FIGURE}
         aria-label="最小到货天数"
         inputMode="numeric"
         autoComplete="off"
@@ -100,6 +101,7 @@ function ArrivalDays({ reports }: Pick<SellerRankingProps, 'reports'>) {
       />
       至
       <input
+        {...WHOLE_FIGURE}
         aria-label="最大到货天数"
         inputMode="numeric"
         autoComplete="off"
