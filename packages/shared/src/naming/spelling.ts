@@ -72,8 +72,9 @@ export const spellGoods = speller({
   貉: ['he'],
 });
 
-/** The dictionary reads the surname 单 as in 单衣. Some still type ceng, by which 曾 was found for long. */
+/** The dictionary reads the surname 单 as in 单衣, and 布行 as 行走. Some still type ceng, by which 曾 was found for long. */
 export const spellPartner = speller({
+  行: ['hang'],
   曾: ['zeng', 'ceng'],
   查: ['zha'],
   单: ['shan'],
