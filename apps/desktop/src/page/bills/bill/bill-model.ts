@@ -181,6 +181,7 @@ export class BillModel {
   open(lines: CartLines): void {
     this.latest = undefined;
     this.replace(lines.map((line, index) => ({ ...line, expanded: index === 0 && isMatrixCartLine(line) })));
+    void this.quotes?.completeQuotes(this);
   }
 
   /** Whether the sent lines are still on the bill unchanged. Others may have come since. */

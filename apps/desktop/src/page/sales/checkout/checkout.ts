@@ -428,7 +428,6 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
     this.isPlain = content.paymentMethod === undefined;
     this.store.set(content);
     this.bill.open(lines);
-    void this.quotes.completeQuotes(this.bill);
     void this.desk.readPoints(this);
   }
 
