@@ -48,6 +48,26 @@ it('begins with the goods that were counted in vain', async () => {
   await page.getByRole('button', { name: '确认清空' }).click();
 });
 
+it('writes another figure after each arrow key, into the next size while there is one', async () => {
+  const page = await screens.show('新的盘点');
+  const typeFigures = async (goods: string, first: string, keys: readonly string[]) => {
+    await page.keyboard.type(goods, { delay: 60 });
+    await press(page, 'Enter');
+    await expectFocus(page, first);
+    await press(page, ...keys);
+  };
+  const readFigure = (name: string) => page.getByRole('textbox', { name, exact: true }).inputValue();
+  await typeFigures('M307', '藏青M数量', ['3', 'ArrowRight', '2', 'ArrowUp', '1', 'ArrowDown']);
+  expect([await readFigure('藏青M数量'), await readFigure('藏青L数量')]).toEqual(['1', '2']);
+  await press(page, 'End', 'ArrowLeft', 'ArrowRight', '4');
+  expect(await readFigure('藏青M数量')).toBe('4');
+  await press(page, 'Enter');
+  await typeFigures('W66', 'W66 羊绒围巾数量', ['3', 'ArrowRight', '2']);
+  expect(await readFigure('W66 羊绒围巾数量')).toBe('2');
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('button', { name: '确认清空' }).click();
+});
+
 it('counts by the keys alone, looks again at what was sold, and saves', async () => {
   const page = await screens.show('新的盘点', { ocrProducts: sellOneAfter(2) });
   await expectFocus(page, SEARCH);

@@ -161,6 +161,12 @@ export function NumberInput({
             event.preventDefault();
           }
           if (key === 'Enter' && !isComposing(event)) currentTarget.select();
+          // So does an arrow key that has nowhere to go.
+          const isAtEnd = currentTarget.selectionStart === currentTarget.value.length;
+          if (key === 'ArrowRight' && isAtEnd && !isComposing(event)) {
+            event.preventDefault();
+            currentTarget.select();
+          }
           if (key === 'Escape') setDraft(undefined);
           if (problem && KEYS_THAT_LEAD_ON.has(key) && !isComposing(event)) {
             event.preventDefault();

@@ -2,7 +2,7 @@ import type { KeyboardEvent } from 'react';
 import { isComposing } from '../entry/composing.ts';
 
 export type MatrixMove =
-  | { readonly kind: 'field'; readonly element: HTMLElement }
+  | { readonly kind: 'field'; readonly element: HTMLInputElement }
   /** Another colour, and the place to go to among its sizes. */
   | { readonly kind: 'colour'; readonly step: 1 | -1; readonly row: number; readonly column: number }
   /** Back to the list of colours. */
@@ -22,8 +22,8 @@ export function firstSizeOf(sizes: Element): number {
 }
 
 /**
- * Finds the field that an arrow key leads to: up and down through a column and on into the next colour, left and right
- * once the caret has reached the end of its text.
+ * Finds the field that an arrow key leads to: up and down through a column and on into the next colour, left to the
+ * colours, right through a size and on into the next one. None moves the caret: what is typed next is another figure.
  */
 export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove | undefined {
   const input = event.target;
@@ -45,9 +45,8 @@ export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove |
     case 'PageUp':
       return { kind: 'colour', step: -1, row, column };
     case 'ArrowRight':
-      return input.selectionEnd === input.value.length ? field(rows[row]?.[column + 1]) : undefined;
+      return field(rows[row]?.[column + 1] ?? rows[row + 1]?.[0] ?? input);
     case 'ArrowLeft':
-      if (input.selectionStart !== 0) return undefined;
       return field(rows[row]?.[column - 1]) ?? { kind: 'colours' };
     default:
       return undefined;

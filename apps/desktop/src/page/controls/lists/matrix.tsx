@@ -73,8 +73,10 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
     // Past the first and the last colour the key is the bill's.
     if (!move || (move.kind === 'colour' && !next)) return;
     event.preventDefault();
-    if (move.kind === 'field') move.element.focus();
-    else if (move.kind === 'colours') focusChosen(tabs.current);
+    if (move.kind === 'field') {
+      move.element.focus();
+      move.element.select();
+    } else if (move.kind === 'colours') focusChosen(tabs.current);
     else if (next) {
       awaited.current = move;
       onChoose(next.id);
