@@ -11,7 +11,7 @@ import { describePartnerBalanceDisplay } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import { spellingTest, spellPartner } from '@marwinto/shared/naming';
 import { isDefaultCustomerByRecord } from '@marwinto/shared/tenant';
-import { isPlaceholderPhone, matchesTextContains } from '@marwinto/shared/text';
+import { isPlaceholderPhone, matchesTextContains, trimSearch } from '@marwinto/shared/text';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import {
   mayPickPartners,
@@ -92,9 +92,10 @@ function readReopened(
   { keyword = '', meant, tags = [] }: PartnerSelection,
 ): readonly AdminPartnerItem[] {
   if (tags.length > 0) return [];
-  const isSpelledIn = spellingTest(keyword);
+  const wanted = trimSearch(keyword);
+  const isSpelledIn = spellingTest(wanted);
   const isFound = (name: string): boolean =>
-    keyword.trim() === '' || matchesTextContains(name, keyword) || isSpelledIn(spellPartner(name));
+    wanted === '' || matchesTextContains(name, wanted) || isSpelledIn(spellPartner(name));
   return readReopenedAccounts(database, { ...scope, partnerType })
     .filter(({ id, name }) => (meant ? meant.includes(id) : isFound(name)))
     .map(({ id, name, balance, storedValue }) => ({

@@ -276,7 +276,7 @@ it.each([
     items: [{ id, name: '张三 (已删除)', balance: 100, isDeleted: true }],
     kpi: { totalCount: 1, totalOwed: 100 },
   });
-  expect([found('张三', { includesDeleted: true }), found('李四', { includesDeleted: true })]).toEqual([
+  expect([found('张三，', { includesDeleted: true }), found('李四', { includesDeleted: true })]).toEqual([
     ['张三 (已删除)'],
     [],
   ]);

@@ -115,6 +115,7 @@ describe('the list of partners', () => {
 
   it.each([
     ['a name', { keyword: '广州' }, ['广州时光']],
+    ['a name with the comma that ended it', { keyword: '贺婧，' }, ['贺婧']],
     ['a phone number', { keyword: '138' }, ['何静', '广州时光', '贺婧', '刘超']],
     ['no phone number where none may be searched', { keyword: '138', allowPhoneSearch: false }, []],
     ['nobody by the number that stands for none', { keyword: '100' }, []],

@@ -17,6 +17,7 @@ it.each([
   '567892',
   'Ｋ七零一',
   '帮我查一下羊绒开衫',
+  '羊绒开衫，',
 ])('%s is in the name', (typed) => {
   expect(hasTypedWords(CARDIGAN, typed)).toBe(true);
 });

@@ -7,6 +7,13 @@ export function escapePattern(text: string): string {
   return text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 }
 
+const END_MARKS = /^[\s\p{Term}]+|[\s\p{Term}]+$/gu;
+
+/** What is searched for: a comma makes an input method write the name that it shows, and stays behind it. */
+export function trimSearch(typed: string): string {
+  return typed.replace(END_MARKS, '');
+}
+
 export function normalizeTextContainsQuery(rawQuery: string): string {
   return rawQuery.trim().toLowerCase();
 }
