@@ -30,12 +30,20 @@ interface Deal {
   readonly later?: { readonly amount: number; readonly paymentMethod: PaymentMethod };
 }
 
+/** What a version wrote down that kept the payment as it is booked. */
+interface EarlierDraft {
+  readonly paid: number | null;
+}
+
 /** A form that books deals, and copies of them. */
 interface Form {
   /** Books two pieces at 100. */
   book(product: string, deal: Deal): Promise<string>;
-  /** Reopens a bill, and goes on with the new one after a restart. */
-  reopen(billNo: string): Promise<{
+  /** Reopens a bill, and goes on with the new one after a restart, maybe by an update. */
+  reopen(
+    billNo: string,
+    earlier?: EarlierDraft,
+  ): Promise<{
     readonly bill: BillModel;
     settle(): { readonly reopened: ReopenedPayment | null };
   }>;
@@ -45,12 +53,17 @@ interface Form {
 const yes = async () => true;
 
 /** Ends the program over the new bill, and starts it again. */
-function restart<Draft>(form: {
-  readonly draft: Draft | null;
-  readonly life: { startAfresh(): void };
-  resume(draft: Draft): void;
-}): void {
-  const written = JSON.stringify(form.draft);
+function restart<Draft>(
+  form: {
+    readonly draft: Draft | null;
+    readonly life: { startAfresh(): void };
+    resume(draft: Draft): void;
+  },
+  earlier?: EarlierDraft,
+): void {
+  const written = JSON.stringify({ ...form.draft, ...earlier }, (key, value) =>
+    earlier && key === 'isOnCredit' ? undefined : value,
+  );
   form.life.startAfresh();
   form.resume(JSON.parse(written));
 }
@@ -126,9 +139,9 @@ function openSales(): Form {
       }
       return billNo;
     },
-    async reopen(billNo) {
+    async reopen(billNo, earlier) {
       await copies.handleCopyOrReopenSale(billNo, true, yes);
-      restart(checkout);
+      restart(checkout, earlier);
       await settled();
       return checkout;
     },
@@ -160,9 +173,9 @@ function openPurchases(): Form {
       }
       return billNo;
     },
-    async reopen(billNo) {
+    async reopen(billNo, earlier) {
       await copies.handleCopyOrReopenPurchase(billNo, true, rightsOf(['*']), yes);
-      restart(order.form);
+      restart(order.form, earlier);
       await settled();
       return order.form;
     },
@@ -255,6 +268,18 @@ describe.each([
     await form.submit();
     const moved = [...room.rows(Receipt), ...room.rows(Payment)].map(({ amount }) => amount);
     expect(safeAdd(...moved)).toBe(before + expected.now);
+  });
+
+  it('asks for nothing back when the program was updated over it, though money came later', async () => {
+    const { room, product } = await openShop();
+    const form = open();
+    const later = { amount: 100, paymentMethod: 'cash' } as const;
+    const billNo = await form.book(product, { paid: 50, later });
+    const before = await readBooks(room);
+    const bill = await form.reopen(billNo, { paid: 50 });
+    expect(bill.settle().reopened).toMatchObject({ now: 0, inAll: 150 });
+    await form.submit();
+    expect(await readBooks(room)).toEqual(before);
   });
 
   it('keeps goods that were taken off sale since', async () => {

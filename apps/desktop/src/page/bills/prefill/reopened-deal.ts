@@ -43,16 +43,20 @@ export function reopenedDealOf(deal: DocumentDeal, today: string): ReopenedDeal 
   };
 }
 
-/** The drafts of earlier versions name the voided bill, and nothing of its money. */
+/** Earlier versions kept the payment of a draft as it is booked, and the first of them nothing of the money before. */
 export function readMoneyBefore(
   docKind: PrefillDocKind,
   { replaces, paidBefore }: Partial<Predecessor>,
-  take: (known: Pick<Predecessor, 'paidBefore'>) => void,
+  take: (money: PaidBefore) => void,
 ): void {
-  if (!replaces || paidBefore !== undefined) return;
+  if (!replaces || paidBefore === null || paidBefore?.isOnCredit !== undefined) return;
+  if (paidBefore) {
+    take(paidBefore);
+    return;
+  }
   const reading = account.readOrderPrefill(docKind, replaces);
   // If this fails, the bill can still be booked with the right sums.
-  reading.then((deal) => take({ paidBefore: reopenedDealOf(deal, '').paidBefore })).catch(() => undefined);
+  reading.then((deal) => take(reopenedDealOf(deal, '').paidBefore)).catch(() => undefined);
 }
 
 /** Goods that were sold with the voided bill stay on the one in its place, though they are off sale by now. */
