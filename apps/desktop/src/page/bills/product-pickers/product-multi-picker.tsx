@@ -1,10 +1,12 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import { useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, use, useEffect, useRef, useState } from 'react';
 import { account } from '../../account.ts';
 import {
   Button,
+  ConfirmationContext,
   Dialog,
   formatDesktopFriendlyError,
+  isComposing,
   Messages,
   Money,
   Notice,
@@ -14,6 +16,7 @@ import {
   quantityText,
   RecordList,
   RecordRow,
+  rowWithKeys,
   SearchField,
 } from '../../controls/index.ts';
 import { LoadMore, PagedList, useOnce, useStore } from '../../state/index.ts';
@@ -51,6 +54,7 @@ function createProductList(priceMode: PriceMode) {
 /** Takes several products at once; their quantities are entered on the bill. */
 export function ProductMultiPicker(props: ProductMultiPickerProps) {
   const { priceMode, isPriced = true, showsPrice = true, onAddProduct, onClose } = props;
+  const confirm = use(ConfirmationContext);
   const [selection, setSelection] = useState<ReadonlyMap<string, PickerProduct>>(new Map());
   const [isAdding, setIsAdding] = useState(false);
   const isHandingOver = useRef(false);
@@ -93,6 +97,27 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
     }
   }
 
+  async function leave(): Promise<void> {
+    const question = {
+      title: `选好的 ${selection.size} 款还没加入本单`,
+      description: '现在返回，下次要重新勾选。',
+      confirmLabel: '不加入',
+    };
+    if (selection.size === 0 || (await confirm?.(question))) onClose();
+  }
+
+  /** Up and down lead through the products. Above them is the search, for the next one. */
+  function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+    if (!['ArrowDown', 'ArrowUp'].includes(event.key) || isComposing(event)) return;
+    event.preventDefault();
+    const place = event.currentTarget;
+    list.whenShown(() => {
+      const next = rowWithKeys(event, [...place.querySelectorAll('input')]);
+      next?.focus();
+      next?.select();
+    });
+  }
+
   function loadAgain(): void {
     setAddError('');
     void list.apply();
@@ -105,7 +130,7 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
       size="l"
       isBusy={isAdding}
       leave="返回本单"
-      onClose={onClose}
+      onClose={leave}
       actions={
         <>
           <span>{`可多选，数量${isPriced ? '与价格' : ''}在本单中填写`}</span>
@@ -115,7 +140,7 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
         </>
       }
     >
-      <Place label="商品库">
+      <Place label="商品库" onKeyDown={moveFocus}>
         <PanelHeader>
           <SearchField
             data-autofocus
