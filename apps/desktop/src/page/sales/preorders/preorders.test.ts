@@ -456,6 +456,26 @@ describe('while the server is slow', () => {
     },
   );
 
+  it('a preorder that is looked into keeps nobody for longer, and gives way to the one that is chosen after it', async () => {
+    const answers = { first: later<typeof PREORDER>(), second: later<typeof PREORDER>() };
+    const desk = openDesk({ getPreorderDetail: (id) => answers[id as keyof typeof answers].promise });
+    const { preorders } = desk;
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const looks = [preorders.handleInspectPreorder('first'), preorders.handleInspectPreorder('second')];
+    for (const id of ['second', 'first'] as const) {
+      answers[id].resolve({ ...PREORDER, requestId: id });
+      await vi.advanceTimersByTimeAsync(1);
+    }
+    await Promise.all(looks);
+    expect(preorders.store.get().inspected?.requestId).toBe('second');
+
+    answers.first = later();
+    void preorders.handleInspectPreorder('first');
+    await vi.advanceTimersByTimeAsync(5000);
+    expect([message(desk), desk.desk.isBusy]).toEqual(['服务器没有回应，请稍后再看', false]);
+  });
+
   it('a bill that is put aside takes nothing of the next customer with it', async () => {
     const answer = later<void>();
     const desk = openDesk({ savePreorder: () => answer.promise });

@@ -69,6 +69,8 @@ export class Preorders {
   });
   private readonly desk: SalesDesk;
   private readonly checkout: Checkout;
+  /** The one whose goods are wanted: a slow server may answer for another one after it. */
+  private wanted = '';
   /** The last save of each bill, until its answer. */
   private readonly saves = new Map<string, Promise<void>>();
 
@@ -91,8 +93,10 @@ export class Preorders {
   }
 
   async handleInspectPreorder(requestId: string): Promise<void> {
+    this.wanted = requestId;
     const inspecting = this.desk.run('加载预订单详情失败', async () => {
-      const inspected = await account.getPreorderDetail(requestId);
+      const inspected = await inTime(account.getPreorderDetail(requestId), '请稍后再看');
+      if (requestId !== this.wanted) return;
       this.store.set({ inspected });
       this.noteSeen(inspected);
     });
