@@ -555,6 +555,17 @@ it('several products are chosen by the keys, and given up only by whoever says s
   for (const code of ['M307', 'W66']) await page.getByTitle(`移除 ${code}`).waitFor();
 });
 
+it('colours that were typed are given up only by whoever says so', async () => {
+  const page = await openCounter('一单商品');
+  await page.getByTitle(/^移除/).first().hover();
+  await page.getByRole('button', { name: '规格设置' }).first().click();
+  await type(page, '荧光绿');
+  await press(page, 'Escape');
+  await page.getByRole('dialog', { name: '颜色和尺码还没保存' }).waitFor();
+  await press(page, 'Escape Control+Enter');
+  await page.getByRole('tab', { name: /荧光绿/ }).waitFor();
+});
+
 it('of more products than a bill may hold, those that found no place stay chosen, and none is taken twice', async () => {
   const scarf = PREFILL.lines.filter(({ productBusinessId }) => productBusinessId === 'W66');
   const sold = Array.from({ length: 98 }, (_, index) =>

@@ -1,10 +1,12 @@
 import { MAX_MATRIX_SKU_COMBINATIONS } from '@marwinto/shared/documents';
 import { compareSizeNames, resolveSpecAxisLabels, type SpecAxisLabelsInput } from '@marwinto/shared/sku';
-import { useEffect, useState } from 'react';
+import { use, useEffect, useState } from 'react';
 import {
   Button,
   Check,
   Checks,
+  ConfirmationContext,
+  confirmDiscard,
   Dialog,
   formatDesktopFriendlyError,
   Messages,
@@ -41,6 +43,7 @@ export interface SpecSelectionDialogProps {
 /** Ticks the colours and sizes that a product should have. */
 export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
   const { specAxisLabels, allowsOneAxis = false, onConfirm, onClose } = props;
+  const confirm = use(ConfirmationContext);
   const labels = resolveSpecAxisLabels(specAxisLabels);
   const [colors, setColors] = useState(() => startAxisChoice(props.colors));
   const [sizes, setSizes] = useState(() => startAxisChoice(props.sizes));
@@ -48,8 +51,10 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
   const [isBusy, setIsBusy] = useState(false);
   const [error, setError] = useState('');
   const [meantColors, meantSizes] = [withTypedNames(colors), withTypedNames(sizes)];
-  const c = (meantColors ?? colors).ticked.length;
-  const s = (meantSizes ?? sizes).ticked.length;
+  const { ticked: tickedColors } = meantColors ?? colors;
+  const { ticked: tickedSizes } = meantSizes ?? sizes;
+  const c = tickedColors.length;
+  const s = tickedSizes.length;
   const count = allowsOneAxis ? Math.max(c, s, c * s) : c * s;
   const isTooMany = count > MAX_MATRIX_SKU_COMBINATIONS;
 
@@ -62,7 +67,7 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
     };
   }, [allColors, allSizes]);
 
-  async function confirm(): Promise<void> {
+  async function submit(): Promise<void> {
     if (isBusy || count === 0 || isTooMany) return;
     if (!meantColors || !meantSizes) {
       setError(RESERVED_NAME_MESSAGE);
@@ -81,14 +86,21 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
     }
   }
 
+  async function leave(): Promise<void> {
+    const isChanged =
+      tickedColors.join() !== startAxisChoice(props.colors).ticked.join() ||
+      tickedSizes.join() !== startAxisChoice(props.sizes).ticked.join();
+    if (!isChanged || (await confirm?.(confirmDiscard(`${labels.color}和${labels.size}`)))) onClose();
+  }
+
   const axisProps = { isBusy, onError: setError };
   return (
     <Dialog
       title="规格设置"
       size="l"
       description={`勾选需要的${labels.color}和${labels.size}，没有的直接在输入框打字后按回车或点「新增」，选好后点右下角「确认规格」。`}
-      onClose={onClose}
-      onSubmit={confirm}
+      onClose={leave}
+      onSubmit={submit}
       isBusy={isBusy}
       actions={
         <>
@@ -97,7 +109,7 @@ export function SpecSelectionDialog(props: SpecSelectionDialogProps) {
               ? `已选 ${count} ${c ? labels.color : labels.size}，不分${c ? labels.size : labels.color}`
               : summaryOf([c, s], labels, isTooMany)}
           </span>
-          <Button variant="primary" disabled={isBusy || count === 0 || isTooMany} onClick={confirm}>
+          <Button variant="primary" disabled={isBusy || count === 0 || isTooMany} onClick={submit}>
             {isBusy ? '正在保存…' : '确认规格'}
           </Button>
         </>
