@@ -106,16 +106,15 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
     if (selection.size === 0 || (await confirm?.(question))) onClose();
   }
 
-  /** Up and down lead through the products. Above them is the search, for the next one. */
+  /** Up and down lead through the products. Above them is the search, for the next one: what is typed goes there, too. */
   function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-    if (!['ArrowDown', 'ArrowUp'].includes(event.key) || isComposing(event)) return;
+    const { key, target, currentTarget: place, ctrlKey, metaKey, altKey } = event;
+    const [search] = place.querySelectorAll('input');
+    if (isComposing(event) || ctrlKey || metaKey || altKey) return;
+    if (target !== search && /^\S$/.test(key)) focusWhole(search);
+    if (key !== 'ArrowDown' && key !== 'ArrowUp') return;
     event.preventDefault();
-    const place = event.currentTarget;
-    list.whenShown(() => {
-      const next = rowWithKeys(event, [...place.querySelectorAll('input')]);
-      next?.focus();
-      next?.select();
-    });
+    list.whenShown(() => focusWhole(rowWithKeys(event, [...place.querySelectorAll('input')])));
   }
 
   function loadAgain(): void {
@@ -209,6 +208,11 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
       </Place>
     </Dialog>
   );
+}
+
+function focusWhole(field: HTMLInputElement | undefined): void {
+  field?.focus();
+  field?.select();
 }
 
 interface PriceProps {
