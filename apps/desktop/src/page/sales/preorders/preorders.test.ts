@@ -456,7 +456,7 @@ describe('while the server is slow', () => {
     },
   );
 
-  it('a preorder that is looked into keeps nobody for longer, and gives way to the one that is chosen after it', async () => {
+  it('a preorder that is looked into or cancelled keeps nobody for longer, and gives way to the one that is chosen after it', async () => {
     const answers = { first: later<typeof PREORDER>(), second: later<typeof PREORDER>() };
     const desk = openDesk({ getPreorderDetail: (id) => answers[id as keyof typeof answers].promise });
     const { preorders } = desk;
@@ -471,9 +471,14 @@ describe('while the server is slow', () => {
     expect(preorders.store.get().inspected?.requestId).toBe('second');
 
     answers.first = later();
-    void preorders.handleInspectPreorder('first');
-    await vi.advanceTimersByTimeAsync(5000);
-    expect([message(desk), desk.desk.isBusy]).toEqual(['服务器没有回应，请稍后再看', false]);
+    for (const [work, advice] of [
+      ['handleInspectPreorder', '请稍后再看'],
+      ['handleCancelPreorder', '请稍后再取消'],
+    ] as const) {
+      void preorders[work]('first');
+      await vi.advanceTimersByTimeAsync(5000);
+      expect([message(desk), desk.desk.isBusy]).toEqual([`服务器没有回应，${advice}`, false]);
+    }
   });
 
   it('a bill that is put aside takes nothing of the next customer with it', async () => {

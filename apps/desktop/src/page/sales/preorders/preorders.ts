@@ -231,7 +231,7 @@ export class Preorders {
 
   /** Names the money to pay back on cancelling: what was paid for the voided sale that the preorder replaces. */
   private async describeMoneyKept(requestId: string): Promise<string> {
-    const { source, detail } = await account.getPreorderDetail(requestId);
+    const { source, detail } = await inTime(account.getPreorderDetail(requestId), '请稍后再取消');
     const billNo = source === 'manual' && readReopenedBillNo(detail.remark);
     if (!billNo) return '';
     return await this.readDeal(billNo).then(
