@@ -1,3 +1,4 @@
+import type { OpeningBalanceAdjustment } from '@marwinto/shared/bridge';
 import { describe, expect, it } from 'vitest';
 import type { FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
@@ -120,6 +121,23 @@ describe('an opening balance', () => {
       sent === undefined ? [] : [sent],
     );
     expect(form.store.get().opening === undefined).toBe(sent !== undefined);
+  });
+
+  it('that is corrected while it is being saved stays open with the correction', async () => {
+    const saving = Promise.withResolvers<OpeningBalanceAdjustment>();
+    connect({ adjustPartnerOpeningBalance: () => saving.promise });
+    const form = new OpeningBalanceForm(CHEN);
+    await form.open();
+    form.store.set({ target: '300' });
+    await form.open();
+    expect(form.unsaved).toEqual({ target: '300' });
+    const isSaved = form.submit();
+    expect(form.unsaved).toBeUndefined();
+    form.store.set({ target: '350' });
+    saving.resolve({ adjustmentId: 'a1', partnerName: CHEN.name, openingBalance: 300 });
+    expect(await isSaved).toBe(true);
+    expect(form.store.get()).toMatchObject({ target: '350', opening: { snapshot: { openingBalance: 300 } } });
+    expect(form.unsaved).toEqual({ target: '350' });
   });
 
   it('that a colleague has corrected meanwhile isn’t overwritten', async () => {

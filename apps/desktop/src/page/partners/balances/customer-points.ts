@@ -1,7 +1,15 @@
 import type { CustomerPoints, SettledRetailCheckout } from '@marwinto/shared/bridge';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { account } from '../../account.ts';
-import { changesSince, Desk, FormRequestId, refreshRetailPendingOnError, Store } from '../../state/index.ts';
+import {
+  changesSince,
+  Desk,
+  FormRequestId,
+  refreshRetailPendingOnError,
+  Store,
+  subscribeAll,
+} from '../../state/index.ts';
+import type { RecordPart } from './record-part.ts';
 
 const SHOWN_FLOWS = 50;
 const ADJUSTED = '客户积分已调整';
@@ -19,17 +27,30 @@ export interface PointsState extends Adjustment {
 const EMPTY = { amount: '', remark: '' } as const;
 
 /** The points of one customer. Another one has a form, and a request, of his own. */
-export class PointsForm {
+export class PointsForm implements RecordPart<Adjustment> {
   readonly store = new Store<PointsState>({ ...EMPTY, points: undefined });
   readonly desk = new Desk('调整客户积分失败');
   private readonly customerId: string;
   private readonly request = new FormRequestId();
   private reading = 0;
-  /** The adjustment that got no answer. The server may have booked it. */
+  /** The adjustment that is on its way, or got no answer: the server may have booked it. */
   private unsettled: Adjustment | undefined;
 
   constructor(customerId: string) {
     this.customerId = customerId;
+  }
+
+  get unsaved(): Adjustment | undefined {
+    const { typed, unsettled = EMPTY } = this;
+    return [EMPTY, unsettled].some((known) => isSame(typed, known)) ? undefined : typed;
+  }
+
+  subscribe(listener: () => void): () => void {
+    return subscribeAll([this.store, this.desk.store], listener);
+  }
+
+  resume(unsaved: Adjustment): void {
+    this.store.set(unsaved);
   }
 
   /** Reads the points. Without an answer none are shown. */
@@ -42,7 +63,7 @@ export class PointsForm {
 
   async submit(): Promise<void> {
     const { customerId, desk, request, store } = this;
-    const { typed } = this;
+    const { typed, unsettled } = this;
     const { amount, remark } = typed;
     const { points: before } = store.get();
     // After a success the same key does nothing: an error in its place would have the user adjust again.
@@ -62,10 +83,12 @@ export class PointsForm {
       await this.load();
       desk.setStatus(this.isNews(before) ? ADJUSTED : `${ADJUSTED}，余额同步后更新`);
     };
+    this.unsettled = typed;
     await desk.run('调整客户积分失败', adjust, {
       onFailure: (cause) => {
         refreshRetailPendingOnError(cause);
-        if (cause instanceof Error && isRetailBlockingErrorMessage(cause.message)) this.unsettled = typed;
+        const isUnanswered = cause instanceof Error && isRetailBlockingErrorMessage(cause.message);
+        if (!isUnanswered) this.unsettled = unsettled;
       },
     });
   }
@@ -74,7 +97,7 @@ export class PointsForm {
   noteConfirmed(trades: readonly Pick<SettledRetailCheckout, 'clientRequestId'>[]): void {
     if (!trades.some(({ clientRequestId }) => clientRequestId === this.request.current)) return;
     const { typed, unsettled = typed } = this;
-    const isNext = typed.amount !== unsettled.amount || typed.remark !== unsettled.remark;
+    const isNext = !isSame(typed, unsettled);
     this.goOn(unsettled);
     this.desk.store.set({ error: '', status: isNext ? '上一次调整已确认，现在填的还没有调整' : ADJUSTED });
     void this.load();
@@ -97,4 +120,8 @@ export class PointsForm {
     const [latest] = this.store.get().points?.flows ?? [];
     return latest !== undefined && latest.id !== before?.flows[0]?.id;
   }
+}
+
+function isSame(one: Adjustment, other: Adjustment): boolean {
+  return one.amount === other.amount && one.remark === other.remark;
 }

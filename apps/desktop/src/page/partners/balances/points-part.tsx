@@ -12,12 +12,11 @@ import {
   Sheet,
   WHOLE_FIGURE,
 } from '../../controls/index.ts';
-import { type Till, useOnce, useStore } from '../../state/index.ts';
-import { PointsForm } from './customer-points.ts';
+import { type Till, useStore } from '../../state/index.ts';
+import type { PointsForm } from './customer-points.ts';
 
 export interface PointsPartProps {
-  /** Also used as the key of the part. */
-  readonly customerId: string;
+  readonly form: PointsForm;
   readonly canAdjust: boolean;
   readonly till: Till;
   /** Changes when there is news. */
@@ -26,8 +25,7 @@ export interface PointsPartProps {
 }
 
 /** Shows a customer's points, and corrects them. */
-export function PointsPart({ customerId, canAdjust, till, revision, onFailed }: PointsPartProps) {
-  const form = useOnce(() => new PointsForm(customerId));
+export function PointsPart({ form, canAdjust, till, revision, onFailed }: PointsPartProps) {
   const { points, amount, remark } = useStore(form.store);
   const { isBusy, status, error } = useStore(form.desk.store);
   const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);

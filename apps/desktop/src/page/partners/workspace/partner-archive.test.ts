@@ -5,6 +5,7 @@ import type { FakeDesktop } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
 import { TILL_STATE } from '../../testing/till.ts';
+import { OpeningBalanceForm } from '../balances/opening-balance.ts';
 import { readOlderFlows } from '../statements/read-statement.ts';
 import { ANSWERS, CHEN, CUSTOMERS, pageOf, readFrom, STATEMENT } from '../testing/partners.ts';
 import { PartnerArchive } from './partner-archive.ts';
@@ -285,6 +286,30 @@ it('goes on with a form that the program ended over', async () => {
     true,
   ]);
   expect(next.desk.store.get().status).toBe('上次没有保存的客户资料还在，请核对后保存');
+});
+
+it('goes on with a part of the record that has a button of its own, for nobody else', async () => {
+  const openRecord = (archive: PartnerArchive, partner: AdminPartnerItem) => {
+    const opening = new OpeningBalanceForm(partner);
+    archive.include({ opening });
+    return opening;
+  };
+  const archive = await open();
+  await archive.pick(CHEN, null);
+  const opening = openRecord(archive, CHEN);
+  await opening.open();
+  expect(archive.draft).toBeNull();
+  opening.store.set({ target: '300' });
+  const { draft } = archive;
+  const next = await open();
+  if (draft) next.resume(JSON.parse(JSON.stringify(draft)));
+  const resumed = openRecord(next, CHEN);
+  await expect.poll(() => resumed.store.get()).toMatchObject({ opening: {}, target: '300' });
+  await next.pick(zhou, null);
+  expect(next.partner?.id).toBe(CHEN.id);
+  await next.pick(zhou, async () => true);
+  expect([next.partner?.id, next.draft]).toEqual([zhou.id, null]);
+  expect(openRecord(next, zhou).unsaved).toBeUndefined();
 });
 
 it('closes a customer who was deleted, and keeps one who still owes', async () => {

@@ -1,5 +1,5 @@
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { namedAmountText, phoneTextOf, standingOf } from '../../bills/index.ts';
 import {
   Button,
@@ -15,6 +15,7 @@ import {
   Place,
 } from '../../controls/index.ts';
 import { DeskMessages, type Till, useOnce, useStore } from '../../state/index.ts';
+import { PointsForm } from '../balances/customer-points.ts';
 import { OpeningBalanceForm } from '../balances/opening-balance.ts';
 import { OpeningBalancePart } from '../balances/opening-balance-part.tsx';
 import { PointsPart } from '../balances/points-part.tsx';
@@ -52,7 +53,10 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const revision = useStore(store, (state) => state.revision);
   const { isBusy } = useStore(desk.store);
   const nameField = useRef<HTMLInputElement>(null);
-  const opening = useOnce(() => new OpeningBalanceForm(partner));
+  const parts = useOnce(() => ({
+    opening: new OpeningBalanceForm(partner),
+    points: new PointsForm(partner.id),
+  }));
   const isOpen = useRef(false);
   const { id, partnerType, name, address, isDefaultWalkIn, isDeleted = false } = partner;
   const isCustomer = partnerType === 'customer';
@@ -62,6 +66,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const canEdit = rights.canEdit && !isFixed;
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy || isFixed } as const;
 
+  useLayoutEffect(() => archive.include(parts), [archive, parts]);
   useEffect(() => {
     isOpen.current = true;
     return () => {
@@ -87,7 +92,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
           rights.canEdit && (
             <>
               {view === 'info' && (
-                <Button {...action} onClick={() => void opening.open()}>
+                <Button {...action} onClick={() => void parts.opening.open()}>
                   调整期初余额
                 </Button>
               )}
@@ -127,7 +132,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
           <PartnerForm archive={archive} partner={partner} canEdit={canEdit} nameField={nameField} />
         )}
         <OpeningBalancePart
-          form={opening}
+          form={parts.opening}
           onAdjusted={() => {
             // An error may say that the opening balance keeps the partner from being deleted.
             desk.store.set({ error: '', status: `${name}期初余额已调整并重述历史账款` });
@@ -137,7 +142,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
         />
         {arePointsVisible && isNamedCustomer && (
           <PointsPart
-            customerId={id}
+            form={parts.points}
             canAdjust={rights.canAdjustPoints && !isDeleted}
             till={till}
             revision={revision}
