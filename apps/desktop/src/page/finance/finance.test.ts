@@ -301,6 +301,23 @@ it('tells beforehand which debts the money settles, and takes all that is owed',
   expect(await amount.inputValue()).toMatch(/^12,?680/);
 });
 
+it.each([
+  ['is taken away', '填入欠款 ¥12,680.00', ''],
+  ['stays if it was typed', undefined, '5,000.00'],
+])('the amount %s when the name is corrected', async (_, button, left) => {
+  const page = await screens.show('收款');
+  const amount = page.getByRole('textbox', { name: '收款金额' });
+  await page.getByRole('option', { name: /陈秀兰/ }).click();
+  if (button) await page.getByRole('button', { name: button }).click();
+  else await amount.fill('5000');
+  await page.getByRole('option', { name: /周美琴/ }).click();
+  await expect.poll(() => amount.inputValue()).toBe(left);
+  await page.keyboard.press('Control+Enter');
+  if (left) await page.getByText(/已创建：义乌恒泰服饰 周美琴/).waitFor();
+  const receipts = left ? [[{ customerId: '义乌恒泰服饰 周美琴', amount: 5000 }]] : [];
+  expect(await screens.calls('createReceipt')).toMatchObject(receipts);
+});
+
 it.each(['零售充值', '经营模式待确认'])('settles no debts, and tells of none: %s', async (scene) => {
   const page = await screens.show(scene);
   await page.getByRole('option', { name: /陈秀兰/ }).click();

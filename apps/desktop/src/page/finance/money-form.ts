@@ -134,12 +134,30 @@ abstract class MoneyForm<More extends object> {
 
 export interface PartnerMoneyFields {
   readonly remark: string;
+  /** The partner whose whole debt was filled in as the amount. Undefined for an amount that was typed. */
+  readonly debtor: string | undefined;
 }
 
 /** Money between the shop and a customer or supplier, who stays for the next bill. */
 abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   constructor(desk: FinanceDesk) {
-    super(desk, { remark: '' }, { remark: '' });
+    const empty = { remark: '', debtor: undefined };
+    super(desk, empty, empty);
+  }
+
+  type(amount: number | null): void {
+    this.store.set({ amount, debtor: undefined });
+  }
+
+  fillIn(debt: number): void {
+    this.store.set({ amount: debt, debtor: this.partner?.id });
+  }
+
+  /** Corrects who pays or is paid. What the last one owes isn't the debt of the next. */
+  choose(partner: AdminPartnerItem | undefined): void {
+    const { debtor } = this.store.get();
+    if (debtor && debtor !== partner?.id) this.type(null);
+    this.desk.partners.choose(partner);
   }
 
   protected override get partner(): AdminPartnerItem | undefined {
