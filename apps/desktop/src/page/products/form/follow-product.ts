@@ -1,6 +1,11 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import type { MediaReference } from '@marwinto/shared/server-api';
-import { createProductEditDraft, type ProductFormDraft } from './product-draft.ts';
+import {
+  createProductEditDraft,
+  knownSupplierPrice,
+  type ProductFormDraft,
+  typedSupplierPrice,
+} from './product-draft.ts';
 import { type SkuDraftRow, type SkuDraftRows, skuPairKey } from './sku-rows.ts';
 
 /** The form over a product that somebody else has changed. */
@@ -41,9 +46,14 @@ export function followProduct(
   const stored = createProductEditDraft(now);
   const changes = changesBetween(draft, old, stored);
   const followed = follow(draft, old, stored);
+  const typedPrice = typedSupplierPrice(draft, before);
+  // The price was typed for the supplier who stands beside it.
+  const supplierId = typedPrice === undefined ? followed.supplierId : draft.supplierId;
   return {
     draft: {
       ...followed,
+      supplierId,
+      supplierPrice: typedPrice ?? knownSupplierPrice(now, supplierId),
       baseUnitDirty: followed.baseUnitName !== stored.baseUnitName,
       skus: followRows(draft.skus, old.skus, stored.skus),
     },

@@ -103,6 +103,20 @@ export function createProductEditDraft(product: AdminProductRecord): ProductForm
   };
 }
 
+/** What a supplier has asked for the product so far. */
+export function knownSupplierPrice(product: AdminProductRecord | undefined, supplierId: string): string {
+  const known = product?.suppliers.find((supplier) => supplier.supplierId === supplierId);
+  return numberText(known?.supplierPrice);
+}
+
+/** The supplier's price if it was typed: it stays when another supplier is chosen. */
+export function typedSupplierPrice(
+  { supplierId, supplierPrice }: ProductFormDraft,
+  product: AdminProductRecord | undefined,
+): string | undefined {
+  return supplierPrice === knownSupplierPrice(product, supplierId) ? undefined : supplierPrice;
+}
+
 /** Sets the unit of measured goods, which have no colours or sizes, no packs and no price by the piece. */
 export function chooseMeasureUnit(draft: ProductFormDraft, measureUnit: string): ProductFormDraft {
   if (!measureUnit) return { ...draft, measureUnit };

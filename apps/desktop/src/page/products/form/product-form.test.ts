@@ -283,6 +283,24 @@ describe('an edit', () => {
     expect(followProduct(edited({ retailPrice: '90' }), COAT, now).isDisputed).toBe(true);
     expect(followProduct(edited({ retailPrice: '95' }), COAT, now).isDisputed).toBe(false);
   });
+
+  it.each([
+    ['a price that was typed for the supplier', { supplierPrice: '30' }, ['jia', '30']],
+    [
+      'a supplier who was chosen, and what he asks now',
+      { supplierId: 'yi', supplierPrice: '48' },
+      ['yi', '45'],
+    ],
+    ['nothing, and follows', {}, ['yi', '45']],
+  ])('keeps %s when a colleague has chosen another', (_, change, kept) => {
+    const suppliers = COAT.suppliers.map((supplier) =>
+      supplier.isDefault
+        ? { ...supplier, isDefault: false }
+        : { ...supplier, isDefault: true, supplierPrice: 45 },
+    );
+    const { draft } = followProduct(edited(change), COAT, { ...COAT, suppliers });
+    expect([draft.supplierId, draft.supplierPrice]).toEqual(kept);
+  });
 });
 
 describe('the form', () => {
@@ -346,6 +364,20 @@ describe('the form', () => {
         suppliers: [{ supplierId: 'jia' }],
       },
     ]);
+  });
+
+  it.each([
+    ['as it was typed', undefined, '30', '30'],
+    ['as it was typed', COAT, '30', '30'],
+    ['as it was emptied', COAT, '', ''],
+    ['that he has asked so far', COAT, undefined, '48'],
+  ])('shows the price %s once the supplier is corrected', (_, product, typed, shown) => {
+    const { form } = openForm({ readProduct: async () => COAT });
+    form.open(product);
+    form.chooseSupplier('jia');
+    if (typed !== undefined) form.change({ supplierPrice: typed });
+    form.chooseSupplier('yi');
+    expect(form.store.get().draft).toMatchObject({ supplierId: 'yi', supplierPrice: shown });
   });
 
   it('creates a product once, though its answer is lost and the program ends', async () => {

@@ -25,8 +25,9 @@ import {
   createEmptyProductDraft,
   createKnownProductDraft,
   createProductEditDraft,
-  numberText,
+  knownSupplierPrice,
   type ProductFormDraft,
+  typedSupplierPrice,
 } from './product-draft.ts';
 import { buildProductUpdate, buildSaveProductInput, isSame } from './save-input.ts';
 import type { SkuDraftRows } from './sku-rows.ts';
@@ -166,11 +167,12 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.change(chooseMeasureUnit(this.store.get().draft, measureUnit));
   }
 
-  /** Sets the supplier, and the price that he has asked so far. */
   chooseSupplier(supplierId: string): void {
-    const { suppliers = [] } = this.store.get().product ?? {};
-    const known = suppliers.find((supplier) => supplier.supplierId === supplierId);
-    this.change({ supplierId, supplierPrice: numberText(known?.supplierPrice) });
+    const { draft, product } = this.store.get();
+    this.change({
+      supplierId,
+      supplierPrice: typedSupplierPrice(draft, product) ?? knownSupplierPrice(product, supplierId),
+    });
   }
 
   /** Follows the upload of pictures. News that arrive after the form has left their product are dropped. */
