@@ -136,7 +136,7 @@ function KindFields({ form, defaultBaseUnit = DEFAULT_BASE_UNIT, measureDimensio
               })),
             ]}
             value={draft.measureUnit}
-            onChange={(unit) => form.chooseMeasureUnit(unit)}
+            onChange={(measureUnit) => form.change({ measureUnit })}
           />
         </ChoiceField>
       )}

@@ -117,21 +117,7 @@ export function typedSupplierPrice(
   return supplierPrice === knownSupplierPrice(product, supplierId) ? undefined : supplierPrice;
 }
 
-/** Sets the unit of measured goods, which have no colours or sizes, no packs and no price by the piece. */
-export function chooseMeasureUnit(draft: ProductFormDraft, measureUnit: string): ProductFormDraft {
-  if (!measureUnit) return { ...draft, measureUnit };
-  return {
-    ...draft,
-    measureUnit,
-    specMode: 'single',
-    isPackPrice: false,
-    packUnitName: '',
-    packRatio: '',
-    baseUnitName: '',
-    baseUnitDirty: false,
-  };
-}
-
+/** Measured goods have no colours and sizes. What was typed of them comes back with the unit. */
 export function effectiveSpecMode({
   measureUnit,
   specMode,

@@ -5,12 +5,7 @@ import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
 import { countKeptPrices, withCommonPrices } from './common-prices.ts';
 import { followImages, followProduct } from './follow-product.ts';
-import {
-  chooseMeasureUnit,
-  createEmptyProductDraft,
-  createProductEditDraft,
-  type ProductFormDraft,
-} from './product-draft.ts';
+import { createEmptyProductDraft, createProductEditDraft, type ProductFormDraft } from './product-draft.ts';
 import { ProductForm } from './product-form.ts';
 import { buildProductUpdate, buildSaveProductInput } from './save-input.ts';
 import {
@@ -137,9 +132,12 @@ describe('a draft', () => {
       ...createEmptyProductDraft('multi'),
       code: ' A1 ',
       isPackPrice: true,
+      packUnitName: '手',
+      packRatio: '4',
+      baseUnitName: '条',
       skus: rows('红/S'),
     };
-    expect(buildSaveProductInput(chooseMeasureUnit({ ...draft, baseUnitName: '条' }, 'kg'))).toEqual({
+    expect(buildSaveProductInput({ ...draft, measureUnit: 'kg' })).toEqual({
       code: 'A1',
       measureUnit: 'kg',
       specMode: 'single',

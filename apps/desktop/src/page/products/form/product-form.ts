@@ -21,7 +21,6 @@ import {
 import { type KnownProduct, PRODUCT_CREATED } from '../../workspaces/index.ts';
 import { followImages, followProduct } from './follow-product.ts';
 import {
-  chooseMeasureUnit,
   createEmptyProductDraft,
   createKnownProductDraft,
   createProductEditDraft,
@@ -161,10 +160,6 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
       ...('code' in fields && { codeConflict: null }),
       ...('barcode' in fields && { barcodeMatches: [], scanned: undefined }),
     });
-  }
-
-  chooseMeasureUnit(measureUnit: string): void {
-    this.change(chooseMeasureUnit(this.store.get().draft, measureUnit));
   }
 
   chooseSupplier(supplierId: string): void {
