@@ -525,6 +525,30 @@ it('ticks the product whose tag is scanned, and only looks for one that is typed
   await page.getByText('已选 1 款').waitFor();
 });
 
+it('names the ticked products that a search no longer shows, and forgets all of them once it is closed', async () => {
+  const page = await screens.show('商品管理', {
+    batchProducts: async ({ ids }) => ({ processed: ids, skipped: [] }),
+  });
+  const toggle = page.getByRole('button', { name: '批量管理商品' });
+  const takeOff = page.getByRole('button', { name: '下架所选' });
+  const tick = async (code: string) => {
+    await page.getByRole('searchbox').fill(code);
+    await page.getByRole('checkbox', { name: code }).click();
+  };
+  await toggle.click();
+  await tick('D905');
+  await toggle.click();
+  await toggle.click();
+  await tick('M307');
+  await tick('K2419');
+  await takeOff.click();
+  const question = page.getByRole('dialog', { name: '下架所选的 2 款商品？' });
+  await question.getByText(/^商品：M307 .*、K2419 .*。$/).waitFor();
+  await question.getByRole('button', { name: '确认下架' }).click();
+  await page.getByText(/^已处理：/).waitFor();
+  expect(await screens.calls('batchProducts')).toEqual([[{ ids: ['M307', 'K2419'], operation: 'inactive' }]]);
+});
+
 it('tells the stock by colour and size, and a price where it isn’t that of the product', async () => {
   const skus = M307.skus.map((sku) => ({
     ...sku,

@@ -33,18 +33,33 @@ export function BatchHeader({ archive, rights }: BatchProductsProps & { readonly
   const { batch, list } = archive;
   const { isBusy } = useStore(batch.desk.store);
   const { selection } = useStore(batch.store);
-  const { status } = useStore(list.store).query;
+  const { query, items } = useStore(list.store);
+  const { status } = query;
   const confirm = use(ConfirmationContext);
   const target = status === 'active' ? 'inactive' : 'active';
   const isIdle = isBusy || selection.size === 0;
+  const verb = target === 'inactive' ? '下架' : '上架';
+  const all = `所选的 ${selection.size} 款商品`;
+  const codes = describe([...selection.values()]);
+  const listed = new Set(items.map(({ businessId }) => businessId));
+  const isInSight = [...selection.keys()].every((id) => listed.has(id));
   return (
     <PanelHeader
       title="选择商品"
       actions={
         <>
           {rights.canSetStatus[target] && (
-            <Button size="sm" disabled={isIdle} onClick={() => void batch.apply(target, confirm)}>
-              {target === 'inactive' ? '下架所选' : '上架所选'}
+            <Button
+              size="sm"
+              disabled={isIdle}
+              confirmation={
+                isInSight
+                  ? undefined
+                  : { title: `${verb}${all}？`, description: codes, confirmLabel: `确认${verb}` }
+              }
+              onClick={() => void batch.apply(target, confirm)}
+            >
+              {`${verb}所选`}
             </Button>
           )}
           {rights.canDelete && (
@@ -52,10 +67,7 @@ export function BatchHeader({ archive, rights }: BatchProductsProps & { readonly
               variant="danger"
               size="sm"
               disabled={isIdle}
-              confirmation={confirmDelete(
-                `所选的 ${selection.size} 款商品`,
-                describe([...selection.values()]),
-              )}
+              confirmation={confirmDelete(all, `${codes}有库存或受保护的商品会保留，已有单据记录不受影响。`)}
               onClick={() => void batch.apply('delete', confirm)}
             >
               删除所选
@@ -99,7 +111,7 @@ export function BatchProducts({ archive }: BatchProductsProps) {
 
 function describe(codes: readonly string[]): string {
   const more = codes.length > MOST_NAMED ? '等' : '';
-  return `商品：${codes.slice(0, MOST_NAMED).join('、')}${more}。有库存或受保护的商品会保留，已有单据记录不受影响。`;
+  return `商品：${codes.slice(0, MOST_NAMED).join('、')}${more}。`;
 }
 
 interface ProductRowProps {
