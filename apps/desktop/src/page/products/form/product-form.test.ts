@@ -428,6 +428,13 @@ describe('the form', () => {
     },
   );
 
+  it('isn’t left without a word while its picture is on its way', () => {
+    const { form } = openForm({ readProduct: async () => COAT });
+    form.open(COAT);
+    form.pictureDesk(form.store.get().subject).setBusy(true);
+    expect(form.draft).not.toBeNull();
+  });
+
   it('takes nothing for another product that comes late', async () => {
     const picture = [{ assetId: 'a', originalKey: 'k' }];
     const names = Promise.withResolvers<readonly string[]>();
@@ -440,6 +447,7 @@ describe('the form', () => {
     names.resolve(['碎花裙']);
     await asked;
     pictures.onChange(picture);
+    pictures.setBusy(true);
     expect(form.store.get()).toMatchObject({ draft: { code: 'M307' } });
     expect([form.store.get().suggestions, form.isDirty]).toEqual([undefined, false]);
   });

@@ -104,12 +104,12 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.onSaved = onSaved;
   }
 
-  /** Whether the form holds changes that aren't saved. */
+  /** Whether the form holds changes that aren't saved, such as a picture that is on its way. */
   get isDirty(): boolean {
-    const { draft, product, images, start } = this.store.get();
+    const { draft, product, images, start, isUploading } = this.store.get();
     const baseline = product ? createProductEditDraft(product) : { ...start, specMode: draft.specMode };
     const areImagesChanged = images !== undefined && !isSame(images, product?.images ?? []);
-    return areImagesChanged || !isSame(draft, baseline);
+    return isUploading || areImagesChanged || !isSame(draft, baseline);
   }
 
   get isLocked(): boolean {
