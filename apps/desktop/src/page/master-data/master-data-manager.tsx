@@ -144,6 +144,7 @@ interface NamesProps {
 
 function Names({ data, entries, rights, disabled }: NamesProps) {
   const { renamed } = useStore(data.store);
+  const isNameTyped = entries.some(({ id, name }) => id === renamed?.id && name !== renamed.name);
   return (
     <PanelBody>
       <ol className={styles.names} aria-label={`${data.noun}列表`}>
@@ -151,7 +152,7 @@ function Names({ data, entries, rights, disabled }: NamesProps) {
           entry.id === renamed?.id ? (
             <RenamedEntry key={entry.id} data={data} renamed={renamed} disabled={disabled} />
           ) : (
-            <Entry key={entry.id} data={data} entry={entry} rights={rights} disabled={disabled} />
+            <Entry key={entry.id} {...{ data, entry, rights, disabled }} isNameTyped={isNameTyped} />
           ),
         )}
       </ol>
@@ -161,9 +162,11 @@ function Names({ data, entries, rights, disabled }: NamesProps) {
 
 interface EntryProps extends Omit<NamesProps, 'entries'> {
   readonly entry: MasterDataEntry;
+  /** Another name is typed for one of the others, and isn't saved yet. */
+  readonly isNameTyped: boolean;
 }
 
-function Entry({ data, entry, rights, disabled }: EntryProps) {
+function Entry({ data, entry, rights, disabled, isNameTyped }: EntryProps) {
   const { id, name, isSystemSeed } = entry;
   return (
     <li>
@@ -176,7 +179,7 @@ function Entry({ data, entry, rights, disabled }: EntryProps) {
             <Button
               variant="ghost"
               size="xs"
-              disabled={disabled}
+              disabled={disabled || isNameTyped}
               onClick={() => data.store.set({ renamed: { id, name } })}
             >
               重命名

@@ -19,6 +19,8 @@ it('adds, renames and deletes by the keys alone', async () => {
   await name.fill('');
   await name.press('Enter');
   await name.fill('年结');
+  const others = page.getByRole('listitem').getByRole('button', { name: '重命名' });
+  await expect.poll(() => others.first().isDisabled()).toBe(true);
   await name.press('Enter');
   await page.getByText('已更新客户标签「年结」').waitFor();
   await name.waitFor({ state: 'detached' });

@@ -33,14 +33,18 @@ export interface OrganisationState {
 
 /** Whether something is changed that nobody has saved. */
 export function holdsChanges(state: OrganisationState): boolean {
-  const { record, newStaff, staffDrafts, newShop, shop, roleDrafts } = state;
-  const isShopRenamed = shop && record?.shops.find(({ id }) => id === shop.id)?.name !== shop.name;
+  const { newStaff, staffDrafts, newShop, roleDrafts } = state;
   return (
-    isShopRenamed ||
+    isShopRenamed(state) ||
     [newStaff.name, newStaff.phone, newShop].some(Boolean) ||
     Object.keys(roleDrafts).some((id) => isRoleDraftChanged(state, id)) ||
     Object.keys(staffDrafts).some((id) => isStaffDraftChanged(state, id))
   );
+}
+
+/** Whether another name is typed for a shop. */
+export function isShopRenamed({ record, shop }: Pick<OrganisationState, 'record' | 'shop'>): boolean {
+  return shop !== undefined && record?.shops.find(({ id }) => id === shop.id)?.name !== shop.name;
 }
 
 type Drafts = Pick<OrganisationState, 'record' | 'roleDrafts' | 'staffDrafts'>;

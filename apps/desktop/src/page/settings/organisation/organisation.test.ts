@@ -111,6 +111,16 @@ it('says that the role in hand was deleted elsewhere, and shows another one', as
   expect(await page.getByRole('tab', { name: '收银员' }).count()).toBe(0);
 });
 
+it('gives up no name that is typed for a shop when another one is to be renamed', async () => {
+  const page = await screens.show('门店');
+  const [first, second] = await page.getByRole('button', { name: '改名' }).all();
+  await first?.click();
+  await second?.click();
+  await first?.click();
+  await page.getByLabel('门店名称').fill('总店');
+  await expect.poll(() => second?.isDisabled()).toBe(true);
+});
+
 it('opens no shop for a blank name or for goods that were scanned', async () => {
   const page = await screens.show('门店');
   const name = page.getByLabel('新门店名称');

@@ -15,6 +15,7 @@ import {
 } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
 import type { Organisation } from './organisation.ts';
+import { isShopRenamed } from './organisation-state.ts';
 import { useServerNote } from './use-server-note.ts';
 
 const LONGEST_NAME = 200;
@@ -49,7 +50,7 @@ export function ShopsPage({ organisation, shopId }: ShopsPageProps) {
                       <Button
                         variant="ghost"
                         size="sm"
-                        disabled={isBusy || renamed?.id === id}
+                        disabled={isBusy || renamed?.id === id || isShopRenamed({ record, shop: renamed })}
                         onClick={() => organisation.store.set({ shop: { id, name } })}
                       >
                         改名
