@@ -42,7 +42,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   return (
     <Settle
       label="结算"
-      bill={form.life.requestId}
+      bill={form.life.goodsId}
       total={
         <Total
           label={isReturn ? '应退款' : (reopened?.nowLabel ?? '应付')}

@@ -267,6 +267,10 @@ export class PurchaseForm implements ResumableForm<PurchaseDraft>, LivingForm<Bo
     this.store.set({ booked: billNo });
   }
 
+  forgetGoods(): void {
+    this.store.set({ discount: null, paid: null });
+  }
+
   /** The supplier stays, because the next delivery often comes from the same one. */
   clear(): void {
     const { replaces, paymentMethod } = this.store.get();

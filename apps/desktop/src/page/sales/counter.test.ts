@@ -138,14 +138,16 @@ it('a bill is sold by keyboard alone: sizes, quantities, customer, payment, next
   await page.getByText('新的一单').waitFor();
 });
 
-it('a bill that is cleared takes along what could not be, too', async () => {
+it.each([
+  ['cleared', ['清空', '确认清空']],
+  ['emptied', ['移除 W66 羊绒围巾']],
+])('a bill that is %s takes along what could not be, too', async (_, buttons) => {
   const page = await openCounter('新的一单');
   await scan(page, 'W66');
   await field(page, 'W66 羊绒围巾数量').waitFor();
   await field(page, '优惠').fill('-5');
   await field(page, '日期').fill('12-32');
-  await page.getByRole('button', { name: '清空' }).click();
-  await page.getByRole('button', { name: '确认清空' }).click();
+  for (const name of buttons) await page.getByRole('button', { name }).click();
   await page.getByText('新的一单').waitFor();
   for (const name of ['优惠', '日期']) expect(await field(page, name).inputValue()).toBe('');
 });

@@ -31,7 +31,8 @@ export interface Form {
   choose?(partner: PartnerEntry): void;
 }
 /** Forms without a payment have only a remark to type. */
-export type TypedFields = { readonly remark: string } | { readonly paymentMethod: 'cash' | 'wechat' };
+export type TypedFields =
+  { readonly remark: string } | { readonly paymentMethod: 'cash' | 'wechat' } | { readonly paid: number };
 export type Answer = (input: unknown) => Promise<BookedDocument>;
 export type Open = (answer: Answer, others?: Answers) => Promise<Form>;
 

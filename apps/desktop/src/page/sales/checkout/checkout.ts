@@ -313,6 +313,10 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
     void this.desk.readPreorderCount();
   }
 
+  forgetGoods(): void {
+    this.store.set({ discount: null, paid: null, points: null });
+  }
+
   clear(): void {
     this.isPlain = true;
     this.store.set({ ...EMPTY, paymentMethod: this.desk.usualMethod });

@@ -53,7 +53,7 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext }: Che
   return (
     <Settle
       label="结算"
-      bill={checkout.life.requestId}
+      bill={checkout.life.goodsId}
       total={
         <Total
           label={reopened?.nowLabel ?? '应收'}

@@ -378,6 +378,10 @@ export class ExchangeDesk implements ResumableForm<ExchangeDraft>, LivingForm<Bo
     if (this.store.get().booked?.billNo === billNo) this.store.set({ booked: null });
   }
 
+  forgetGoods(): void {
+    this.store.set({ paid: null, isPaidOut: false });
+  }
+
   clear(): void {
     this.store.set(EMPTY_FORM);
   }

@@ -35,7 +35,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
   return (
     <Settle
       label="结算"
-      bill={exchange.life.requestId}
+      bill={exchange.life.goodsId}
       total={
         <Total
           label={isRefund ? '应退款' : netAmount > 0 ? '需补差' : '平账'}
