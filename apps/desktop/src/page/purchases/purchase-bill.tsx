@@ -5,7 +5,7 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useEffect, useState } from 'react';
 import {
   BillLines,
-  describeGivenUp,
+  ClearButton,
   formatCartQuantityTotal,
   LineSpecsDialog,
   moveOnBill,
@@ -17,7 +17,6 @@ import {
 import {
   Bill,
   Button,
-  confirmClear,
   EmptyState,
   focusSoon,
   Key,
@@ -111,10 +110,7 @@ function BillHead(props: PurchaseBillProps) {
     onCreateSupplier,
   } = props;
   const { suppliers } = useStore(desk.atHand);
-  const state = useStore(form.store);
-  const { isSubmitting, replaces, paidBefore } = state;
-  const givenUp = describeGivenUp(state);
-  const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
+  const { paidBefore } = useStore(form.store);
   const { supplier } = form;
 
   function choose(chosen: PartnerEntry): void {
@@ -129,23 +125,7 @@ function BillHead(props: PurchaseBillProps) {
       actions={
         <>
           {photos && <PhotoImportButton photos={photos} />}
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={(isEmpty && !replaces) || isSubmitting}
-            confirmation={confirmClear(
-              '本单',
-              `${form.bill.lines.length} 款商品和已填的金额、备注都会清掉。${givenUp}`,
-            )}
-            onClick={() => {
-              form.reset();
-              desk.clearMessages();
-              desk.setStatus(givenUp);
-              focusSoon(search);
-            }}
-          >
-            清空
-          </Button>
+          <ClearButton life={form.life} search={search} />
         </>
       }
     >

@@ -72,10 +72,16 @@ export function forgetMoneyElsewhere(
   if (cause instanceof Error && cause.message.includes(CHECK_RECORDS)) store.set({ paidBefore: null });
 }
 
-interface GivenUp extends Partial<Predecessor>, Pick<LifeState, 'isUnsettled'> {}
+/** What a bill settles beside its goods: a preorder, or the voided bill whose place it takes. Plain ones have neither. */
+export interface Origin extends Partial<Predecessor> {
+  readonly preorder?: { readonly customerName: string } | null;
+}
 
-/** Tells the user what to check when a bill is given up: it may be booked itself, or leave a voided one behind. */
-export function describeGivenUp({ isUnsettled, replaces, paidBefore }: GivenUp): string {
+interface GivenUp extends Origin, Pick<LifeState, 'isUnsettled'> {}
+
+/** Tells the user what he leaves behind with a bill that is given up, which may be booked itself. */
+export function describeGivenUp({ isUnsettled, preorder, replaces, paidBefore }: GivenUp): string {
   if (isUnsettled) return '刚才提交的可能已经入账，请先到记录里核对，不要重复开单。';
+  if (preorder) return `${preorder.customerName}的预订单还在，可以再取单。`;
   return paidBefore ? describeLeftVoid(replaces ?? '', paidBefore) : '';
 }

@@ -89,7 +89,7 @@ describe('at a computer that several people count at', () => {
     const storage = openStorage();
     const mine = await work(storage, null, take('W66'));
     const hers = await work(storage, null, async (shop) => {
-      shop.check.form.reset();
+      shop.check.form.life.startAfresh();
       await shop.take('check', 'Q210');
     });
     expect(idsOf(hers)).toEqual(['Q210']);

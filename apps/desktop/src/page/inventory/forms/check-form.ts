@@ -74,7 +74,7 @@ export class CheckForm extends StockForm<CheckInput> {
     const check = checks.find(({ requestId }) => requestId === this.life.requestId);
     if (!check) return;
     const rest = this.bill.lines.filter(({ productId }) => !check.productIds.includes(productId));
-    if (rest.length === 0) this.reset();
+    if (rest.length === 0) this.life.startAfresh();
     else this.life.rotate();
     this.bill.replace(rest);
     this.store.set({ bookedElsewhere: check.billNo });

@@ -2,13 +2,13 @@ import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { describePaidBefore } from '@marwinto/shared/finance';
 import type { RefObject } from 'react';
 import {
-  describeGivenUp,
+  ClearButton,
   isAtParty,
   type PartnerEntry,
   PartnerPicker,
   partnerEntryOf,
 } from '../../bills/index.ts';
-import { Button, confirmClear, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
+import { Button, focusSoon, PanelHeader, Pill } from '../../controls/index.ts';
 import { PhotoImportButton } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { WantedPartner } from '../../workspaces/index.ts';
@@ -37,13 +37,9 @@ export function leadToNextBill(checkout: Checkout, search: BillHeaderProps['sear
 export function BillHeader(props: BillHeaderProps) {
   const { models, rights, search, soldTo, isSold, onCreateCustomer } = props;
   const { desk, checkout, preorders } = models;
-  const { isBusy } = useStore(desk.store);
   const lists = useStore(desk.counter);
   const { confirmedRetailMode } = useStore(desk.till);
-  const bill = useStore(checkout.store);
-  const { preorder, replaces, paidBefore, isUnsettled } = bill;
-  // A preorder that is given up here still waits among the preorders, so only an unsettled sale needs a warning.
-  const givenUp = describeGivenUp(preorder ? { isUnsettled } : bill);
+  const { preorder, paidBefore } = useStore(checkout.store);
   const { lines } = useStore(checkout.bill.store);
   const customers = customersOf(lists);
   const customer = isSold ? soldTo : checkout.customer;
@@ -79,23 +75,7 @@ export function BillHeader(props: BillHeaderProps) {
               <Button variant="ghost" size="sm" disabled={isEmpty} onClick={() => void putAside()}>
                 {preorder ? '存回预订单' : '存为预订单'}
               </Button>
-              <Button
-                variant="ghost"
-                size="sm"
-                disabled={(isEmpty && !replaces) || isBusy}
-                confirmation={confirmClear(
-                  '本单',
-                  `${lines.length} 款商品和已填的优惠、备注都会清掉。${givenUp}`,
-                )}
-                onClick={() => {
-                  checkout.startAfresh();
-                  desk.clearMessages();
-                  desk.setStatus(givenUp);
-                  focusSoon(search);
-                }}
-              >
-                清空
-              </Button>
+              <ClearButton life={checkout.life} search={search} />
             </>
           )}
         </>

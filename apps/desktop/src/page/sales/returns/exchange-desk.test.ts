@@ -84,7 +84,7 @@ describe('an exchange', () => {
     await fill(desk, ['W66'], []);
     const submission = desk.exchange.submitDualExchange();
     await settled();
-    desk.exchange.reset();
+    desk.exchange.startAfresh();
     refund.resolve({ ok: true, paidAmount: 0, paymentMethod: 'cash' });
     await submission;
     expect([desk.calls('createSalesExchange'), message(desk)]).toEqual([[], '']);

@@ -5,8 +5,8 @@ import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } fro
 import {
   BillLines,
   type BillModel,
+  ClearButton,
   type Covers,
-  describeGivenUp,
   focusFirstField,
   focusFirstProduct,
   focusMissingPrice,
@@ -27,7 +27,6 @@ import {
   Bill,
   Button,
   Choice,
-  confirmClear,
   focusSoon,
   Messages,
   Money,
@@ -202,11 +201,10 @@ interface ExchangeHeaderProps extends Pick<ExchangeTabProps, 'models' | 'rights'
 
 function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: ExchangeHeaderProps) {
   const { desk, exchange } = models;
-  const { isBusy } = useStore(desk.store);
   const lists = useStore(desk.counter);
   const { confirmedRetailMode } = useStore(desk.till);
-  const givenUp = describeGivenUp(useStore(exchange.store));
-  const { customer, isEmpty } = exchange;
+  useStore(exchange.store);
+  const { customer } = exchange;
   // In retail mode debts aren't used, but they still decide how much money may go back.
   const isShown = !confirmedRetailMode || (customer?.balance ?? 0) > 0;
   const balance = customer && isShown ? customerBalanceText(customer) : '';
@@ -217,20 +215,7 @@ function ExchangeHeader({ models, rights, search, showsRecords, onRecords }: Exc
           <Button variant="ghost" size="sm" data-back={showsRecords || undefined} onClick={onRecords}>
             {showsRecords ? '返回商品' : '最近退换货单'}
           </Button>
-          <Button
-            variant="ghost"
-            size="sm"
-            disabled={isEmpty || isBusy}
-            confirmation={confirmClear('本单', `退回和换出的商品、已填的金额和备注都会清掉。${givenUp}`)}
-            onClick={() => {
-              exchange.reset();
-              desk.clearMessages();
-              desk.setStatus(givenUp);
-              focusSoon(search);
-            }}
-          >
-            清空
-          </Button>
+          <ClearButton life={exchange.life} search={search} />
         </>
       }
     >
