@@ -11,7 +11,8 @@ import { describe, expect, it } from 'vitest';
 import { documentServices } from '../shell/bridge/documents.ts';
 import { createHandlers } from '../worker/handlers/index.ts';
 import { account } from './account.ts';
-import { type BillModel, DEFAULT_SCANNER, setSingleProductQty } from './bills/index.ts';
+import { type BillModel, DEFAULT_SCANNER, removeLine, setSingleProductQty } from './bills/index.ts';
+import type { Confirm } from './controls/index.ts';
 import { connectPage } from './desktop.ts';
 import { createPurchaseModels } from './purchases/purchase-models.ts';
 import { rightsOf } from './purchases/rights.ts';
@@ -45,6 +46,7 @@ interface Form {
     earlier?: EarlierDraft,
   ): Promise<{
     readonly bill: BillModel;
+    readonly life: { confirm: Confirm | null };
     settle(): { readonly reopened: ReopenedPayment | null };
   }>;
   submit(): Promise<void>;
@@ -289,5 +291,22 @@ describe.each([
     room.database.storage.run(`update products set status = 'inactive'`);
     await form.reopen(billNo);
     await form.submit();
+  });
+
+  it('is given up together with its last goods, or not at all: its money pays nobody else’s', async () => {
+    const { product } = await openShop();
+    const form = open();
+    const opened = await form.reopen(await form.book(product, { paid: 200 }));
+    const { bill, life } = opened;
+    const removeLast = async (isConfirmed: boolean) => {
+      life.confirm = async () => isConfirmed;
+      bill.edit((lines) => removeLine(lines, product));
+      await settled();
+      return [bill.lines.length, opened.settle().reopened !== null];
+    };
+    expect([await removeLast(false), await removeLast(true)]).toEqual([
+      [1, true],
+      [0, false],
+    ]);
   });
 });

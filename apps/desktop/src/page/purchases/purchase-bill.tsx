@@ -6,6 +6,7 @@ import { type RefObject, useEffect, useState } from 'react';
 import {
   BillLines,
   ClearButton,
+  EmptyBill,
   formatCartQuantityTotal,
   LineSpecsDialog,
   moveOnBill,
@@ -17,9 +18,7 @@ import {
 import {
   Bill,
   Button,
-  EmptyState,
   focusSoon,
-  Key,
   Messages,
   Notice,
   PanelHeader,
@@ -53,6 +52,7 @@ export function PurchaseBill(props: PurchaseBillProps) {
   const { desk, bill, specAxisLabels, place, onLeave } = props;
   const { form } = bill;
   const { lines } = useStore(form.bill.store);
+  const state = useStore(form.store);
   const [specsOf, setSpecsOf] = useState<string>();
   return (
     <Place
@@ -63,16 +63,7 @@ export function PurchaseBill(props: PurchaseBillProps) {
     >
       <BillHead {...props} />
       {lines.length === 0 ? (
-        <EmptyState
-          size="l"
-          ridges
-          title={`新的${form.noun}`}
-          description={
-            <>
-              扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
-            </>
-          }
-        />
+        <EmptyBill title={`新的${form.noun}`} origin={state} />
       ) : (
         <Bill
           summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}

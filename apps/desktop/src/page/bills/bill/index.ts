@@ -4,6 +4,7 @@ export * from './bill-lines.tsx';
 export * from './bill-model.ts';
 export * from './bill-row.tsx';
 export * from './clear-button.tsx';
+export * from './empty-bill.tsx';
 export * from './field-keys.ts';
 export * from './line-quantity.tsx';
 export * from './line-specs-dialog.tsx';

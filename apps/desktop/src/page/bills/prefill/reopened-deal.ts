@@ -77,6 +77,12 @@ export interface Origin extends Partial<Predecessor> {
   readonly preorder?: { readonly customerName: string } | null;
 }
 
+/** Names the origin of a bill; empty for a plain one. */
+export function describeOrigin({ preorder, replaces }: Origin): string {
+  if (preorder) return `取单：${preorder.customerName}`;
+  return replaces ? `重开 ${replaces}` : '';
+}
+
 interface GivenUp extends Origin, Pick<LifeState, 'isUnsettled'> {}
 
 /** Tells the user what he leaves behind with a bill that is given up, which may be booked itself. */

@@ -3,12 +3,13 @@ import type { ReactNode, RefObject } from 'react';
 import {
   BillLines,
   ClearButton,
+  EmptyBill,
   formatCartQuantityTotal,
   moveOnBill,
   SearchMessages,
   summarizeCheckLines,
 } from '../../bills/index.ts';
-import { Bill, EmptyState, Key, Messages, Notice, PanelHeader, Pill, Place } from '../../controls/index.ts';
+import { Bill, Messages, Notice, PanelHeader, Pill, Place } from '../../controls/index.ts';
 import { DeskMessages, useStore } from '../../state/index.ts';
 import type { InventoryDesk } from '../inventory-desk.ts';
 import type { StockBill as StockBillModels } from '../inventory-models.ts';
@@ -55,16 +56,7 @@ export function StockBill(props: StockBillProps) {
         }
       />
       {lines.length === 0 ? (
-        <EmptyState
-          size="l"
-          ridges
-          title={`新的${form.noun}`}
-          description={
-            <>
-              扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
-            </>
-          }
-        />
+        <EmptyBill title={`新的${form.noun}`} />
       ) : (
         <Bill summary={`${lines.length} 款 · ${summaryOf(form.bill)}`} columns={columns}>
           <BillLines bill={form.bill} specAxisLabels={specAxisLabels} onRemoved={onLeave} Row={StockRow} />

@@ -3,6 +3,7 @@ import { describePaidBefore } from '@marwinto/shared/finance';
 import type { RefObject } from 'react';
 import {
   ClearButton,
+  describeOrigin,
   isAtParty,
   type PartnerEntry,
   PartnerPicker,
@@ -97,7 +98,7 @@ export function BillHeader(props: BillHeaderProps) {
       />
       {balance && <Pill>{balance}</Pill>}
       {paidBefore && <Pill tone="pending">{describePaidBefore(paidBefore)}</Pill>}
-      {preorder && <Pill tone="pending">{`取单：${preorder.customerName}`}</Pill>}
+      {preorder && <Pill tone="pending">{describeOrigin({ preorder })}</Pill>}
     </PanelHeader>
   );
 }

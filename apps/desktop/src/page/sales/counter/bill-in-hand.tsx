@@ -3,13 +3,14 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type ReactNode, type RefObject, useState } from 'react';
 import {
   BillLines,
+  EmptyBill,
   focusMissingPrice,
   formatCartQuantityTotal,
   LineSpecsDialog,
   moveOnBill,
   type PartnerEntry,
 } from '../../bills/index.ts';
-import { Bill, EmptyState, Key, Place } from '../../controls/index.ts';
+import { Bill, Place } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import { effectiveCustomer } from '../desk/customers.ts';
 import { BillHeader, type BillHeaderProps } from './bill-header.tsx';
@@ -46,7 +47,8 @@ export function BillInHand({
   const till = useStore(desk.till);
   const lists = useStore(desk.counter);
   const { lines } = useStore(checkout.bill.store);
-  const { sold: summary } = useStore(checkout.store);
+  const state = useStore(checkout.store);
+  const { sold: summary } = state;
   const [specsOf, setSpecsOf] = useState<string>();
 
   async function submit(): Promise<void> {
@@ -80,18 +82,7 @@ export function BillInHand({
             canShare={rights.canViewSales}
           />
         )}
-        {!sold && lines.length === 0 && (
-          <EmptyState
-            size="l"
-            ridges
-            title="新的一单"
-            description={
-              <>
-                扫吊牌，或输入款号、拼音后按 <Key>Enter</Key>
-              </>
-            }
-          />
-        )}
+        {!sold && lines.length === 0 && <EmptyBill title="新的一单" origin={state} />}
         {lines.length > 0 && (
           <Bill
             summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}

@@ -19,6 +19,7 @@ import {
   type CartLine,
   describeGivenUp,
   fromAdminProduct,
+  removeLine,
   summarizeCartLine,
   updateCartLineSkuQty,
 } from '../../bills/index.ts';
@@ -85,6 +86,23 @@ describe('a preorder', () => {
       expect(codes(desk)).toEqual([]);
     },
   );
+
+  it('that is in hand is given up together with its last goods, or not at all, and still waits for its pickup', async () => {
+    const desk = openDesk({ submit: async (input) => ({ input, completed: true, billNo: 'SO-8' }) });
+    const { checkout, preorders } = desk;
+    await preorders.handlePickPreorder(requestId);
+    const removeAll = async (isConfirmed: boolean) => {
+      checkout.life.confirm = async () => isConfirmed;
+      for (const id of codes(desk)) checkout.bill.edit((lines) => removeLine(lines, id));
+      await settled();
+      return [codes(desk), checkout.store.get().preorder?.requestId];
+    };
+    expect(await removeAll(false)).toEqual([['D905'], requestId]);
+    expect(await removeAll(true)).toEqual([[], undefined]);
+    await desk.take('T118');
+    await checkout.submitPosCheckout();
+    expect([desk.calls('submit').length, desk.calls('confirmPreorderSale')]).toEqual([1, []]);
+  });
 
   it('that was cancelled at another till can be put aside anew', async () => {
     const desk = openDesk({ savePreorder: () => Promise.reject(new Error(PREORDER_GONE)) });
