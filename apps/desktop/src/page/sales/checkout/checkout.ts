@@ -314,7 +314,11 @@ export class Checkout implements ResumableForm<CheckoutDraft>, LivingForm<SaleRe
   }
 
   forgetGoods(): void {
+    const { savesInDoubt } = this.store.get();
     this.store.set({ discount: null, paid: null, points: null });
+    // They may have been put aside though no answer came. The next goods don't settle that.
+    const isInDoubt = savesInDoubt.some(({ requestId }) => requestId === this.life.requestId);
+    if (isInDoubt && this.life.isOpen) this.life.rotate();
   }
 
   clear(): void {
