@@ -413,6 +413,24 @@ it.each(['a sale', 'an exchange', 'a purchase'])(
   },
 );
 
+it.each(['a sale', 'an exchange', 'a purchase', 'a transfer'])(
+  '%s that is booked without an answer, and given up with its last goods, is followed by another one of the same goods',
+  async (name) => {
+    const till = new FailingTill(name === 'a sale');
+    const form = await (FORMS[name] as Open)(till.answer, till.answers);
+    form.life.confirm = async () => true;
+    for (const outcome of ['booked, but lost', 'booked'] as const) {
+      till.outcome = outcome;
+      await form.add('W66');
+      await settled();
+      await form.submit();
+      form.bill.edit(() => []);
+      await settled();
+    }
+    expect(countGoods(till.booked)).toEqual({ W66: 2 });
+  },
+);
+
 it.each([
   ['a sale', 'booked'],
   ['a sale', 'refused'],

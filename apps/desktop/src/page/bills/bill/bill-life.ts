@@ -62,9 +62,10 @@ export class BillLife<Receipt, Content> {
     return `${this.requestId} ${this.emptyings}`;
   }
 
-  /** The preorder or voided bill that the bill settles; empty for a plain one. */
-  get origin(): string {
-    return describeOrigin(this.form.store.get());
+  /** Whether the bill settles a preorder, takes the place of a voided one, or may be booked already. */
+  get isBound(): boolean {
+    const bill = this.form.store.get();
+    return bill.isUnsettled || describeOrigin(bill) !== '';
   }
 
   get draft(): LifeDraft<Content> {
@@ -234,7 +235,7 @@ export class BillLife<Receipt, Content> {
   }
 
   get canClear(): boolean {
-    return !this.isSubmitting && (!this.isEmpty || this.origin !== '');
+    return !this.isSubmitting && (!this.isEmpty || this.isBound);
   }
 
   /** Gives up everything on the form, if the user confirms it. Answers whether he has. */

@@ -84,7 +84,7 @@ export class BillModel {
   /** All lists of the bill's document, such as the goods that come back and those that go out. */
   lists: readonly BillModel[] = [this];
   /** The life of that document. */
-  life: Pick<BillLife<unknown, unknown>, 'origin' | 'clear' | 'noteEmptied'> | undefined;
+  life: Pick<BillLife<unknown, unknown>, 'isBound' | 'clear' | 'noteEmptied'> | undefined;
   /** The product whose line has the keyboard, while the bill is shown. */
   findLineInHand: () => string | undefined = () => undefined;
   /** The latest products taken, the last at the end, and the number of all that were ever taken. */
@@ -139,15 +139,15 @@ export class BillModel {
   }
 
   /**
-   * Changes the lines for the user. A bill that is being submitted stays as it is. One that settles a preorder or takes the
-   * place of a voided bill would do so with somebody else's goods: it goes together with its last line, or not at all.
+   * Changes the lines for the user. A bill that is being submitted stays as it is. One that is bound would take somebody
+   * else's goods for its own: it goes together with its last line, or not at all.
    */
   edit(change: (lines: CartLines) => CartLines): void {
     if (this.isLocked()) return;
     const lines = change(this.lines);
     const isLeft = (list: BillModel): boolean => (list === this ? lines : list.lines).length > 0;
     const isEmptied = this.lines.length > 0 && !this.lists.some(isLeft);
-    if (isEmptied && this.life?.origin) {
+    if (isEmptied && this.life?.isBound) {
       void this.life.clear('只想换商品，请先加上新的，再移除这一款。');
       return;
     }
