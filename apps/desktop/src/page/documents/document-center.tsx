@@ -2,15 +2,13 @@ import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { ScannerPreferences, TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
-import { memo, type Ref, useEffect, useRef } from 'react';
-import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
+import { memo, type RefObject, useEffect, useRef } from 'react';
+import { DEFAULT_SCANNER, useScans } from '../bills/index.ts';
 import {
   Choice,
-  Command,
   Days,
   LongList,
   type LongListHandle,
-  leadToList,
   Messages,
   Money,
   Notice,
@@ -25,6 +23,7 @@ import {
   keepKeysUntil,
   ListFailure,
   LoadMore,
+  RecordSearch,
   useOnce,
   useStore,
 } from '../state/index.ts';
@@ -57,31 +56,38 @@ export function DocumentCenter(props: DocumentCenterProps) {
     [list, document],
   );
 
-  const place = useRef<HTMLElement>(null);
-  useScanGuard(place, () => scanner);
+  const search = useRef<HTMLInputElement>(null);
+  useScans(search, { scanner, onScan: (code) => keepKeysUntil(list.search(code)) });
 
   return (
     <Workspace aside="wide">
-      <DocumentListPanel ref={place} list={list} permissions={props.permissions} />
+      <DocumentListPanel
+        search={search}
+        list={list}
+        permissions={props.permissions}
+        onClick={() => keepKeysUntil(document.whenOpen())}
+      />
       <DocumentDetail {...detail} document={document} />
     </Workspace>
   );
 }
 
 function connectModels(category: DocumentCenterType | undefined, billNo: string | undefined) {
-  const list = new DocumentList(category, billNo);
   const document = new OpenDocument(() => list.retry());
+  const list = new DocumentList(category, billNo, document.whenOpen);
   list.store.subscribe(() => document.open(list.store.get().chosen));
   return { list, document };
 }
 
 interface DocumentListPanelProps {
-  readonly ref: Ref<HTMLElement>;
+  readonly search: RefObject<HTMLInputElement | null>;
   readonly list: DocumentList;
   readonly permissions: readonly string[];
+  /** A document was taken in hand by a click. */
+  readonly onClick: () => void;
 }
 
-function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
+function DocumentListPanel({ search, list, permissions, onClick }: DocumentListPanelProps) {
   const { query, items, hasMore, selection, chosen } = useStore(list.store);
   const rowsInView = useRef<LongListHandle>(null);
   const { category, keyword, startDay, endDay, hideVoided } = query;
@@ -94,17 +100,18 @@ function DocumentListPanel({ ref, list, permissions }: DocumentListPanelProps) {
   const emptyTitle = isNarrowed ? '没有符合条件的单据' : '开单后，单据会列在这里';
 
   return (
-    <Place ref={ref} label="单据">
-      <Command
-        data-scan="search"
-        icon="search"
+    <Place
+      label="单据"
+      onClick={({ target }) => {
+        if (target instanceof Element && target.closest('[role="option"]')) onClick();
+      }}
+    >
+      <RecordSearch
+        ref={search}
         label="单号、客户、备注"
-        placeholder="单号、客户、备注"
-        maxLength={100}
-        value={keyword}
-        onChange={(text) => list.type({ keyword: text })}
-        onSubmit={() => keepKeysUntil(list.find())}
-        onKeyDown={leadToList(rowsInView, list.whenShown)}
+        records={list}
+        store={list.store}
+        onDown={(event) => rowsInView.current?.take(event)}
       />
       <PanelFilters>
         <Choice

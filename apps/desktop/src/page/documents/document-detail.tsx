@@ -47,21 +47,22 @@ export function DocumentDetail(props: DocumentDetailProps) {
   const { isBusy } = useStore(document.desk.store);
   const isSlow = useDelayed(isReading && !detail);
   const isWorking = useDelayed(isBusy);
-  if (!row) {
-    return (
-      <Place label="单据" surface="workspace">
-        <PanelHeader title="单据" />
-        <EmptyState title="选择一张单据查看明细" size="l" ridges />
-      </Place>
-    );
-  }
-
   const messages = (
     <>
       <DeskMessages desk={document.desk} status="passes" />
       <Notice>{isWorking && '正在处理…'}</Notice>
     </>
   );
+  if (!row) {
+    return (
+      <Place label="单据" surface="workspace">
+        <PanelHeader title="单据" />
+        <EmptyState title="选择一张单据查看明细" size="l" ridges />
+        <Messages>{messages}</Messages>
+      </Place>
+    );
+  }
+
   const title = titleOf(row);
   const isCancelled = detail?.cancelled ?? row.isVoided;
   return (

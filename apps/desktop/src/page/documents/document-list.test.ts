@@ -75,6 +75,7 @@ it.each([
     const { list, state } = open(async (options) => pageOf(rows, options));
     list.choose(THOUSANDS[0]);
     list.type({ keyword });
+    expect(state().chosen).toBeUndefined();
     await list.find();
     expect(state().chosen?.billNo).toBe(expected);
   },

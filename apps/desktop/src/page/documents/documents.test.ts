@@ -129,13 +129,15 @@ it('names no condition to a shop that has no documents yet', async () => {
 
 it('goods that are scanned here book no money', async () => {
   const page = await screens.show('一天的单据');
-  await option(page, /陈秀兰/).click();
+  const search = page.getByRole('searchbox');
   const amount = page.getByRole('textbox', { name: '本次收款金额' });
-  const code = [...'6901234567892', 'Enter'];
-  for (const place of [amount, page.getByRole('button', { name: /现金收齐余款/ })]) {
-    await place.focus();
-    await sendKeys(page, code);
-    expect(await amount.inputValue()).toBe('');
+  for (const place of [amount, page.getByRole('button', { name: /现金收齐余款/ }), undefined]) {
+    await search.fill('');
+    await option(page, /陈秀兰/).click();
+    await amount.waitFor();
+    await place?.focus();
+    await sendKeys(page, [...'6901234567892', 'Enter']);
+    await expect.poll(() => search.inputValue()).toBe('6901234567892');
   }
   await page.waitForTimeout(50);
   expect(await screens.calls('createReceipt')).toEqual([]);

@@ -34,6 +34,7 @@ export class OpenDocument {
   readonly store = new Store<OpenDocumentState>(CLOSED);
   readonly desk = new Desk('操作失败，请重试');
   private generation = 0;
+  private opening = Promise.resolve();
   private reading: Promise<void> | undefined;
   private readonly onChanged: () => Promise<void>;
 
@@ -50,10 +51,14 @@ export class OpenDocument {
       this.store.set({ row });
       return;
     }
-    this.desk.changeSubject();
+    // What becomes of the last one's money is told until another one is in hand.
+    if (row) this.desk.changeSubject();
     this.store.set({ ...CLOSED, row });
-    void this.read();
+    this.opening = this.read();
   }
+
+  /** Waits until the document that was opened last is read. */
+  readonly whenOpen = (): Promise<void> => this.opening;
 
   /** While one document is read, the keys may lead past many others: of those only the last is asked for. */
   async read(): Promise<void> {

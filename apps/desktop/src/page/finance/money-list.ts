@@ -6,7 +6,7 @@ import type {
   ManualReceiptListItem,
 } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
-import { PagedList } from '../state/index.ts';
+import { RecordList } from '../state/index.ts';
 
 export type MoneyKind = 'receipt' | 'payment' | 'expense';
 export type MoneyRow = ManualReceiptListItem | ManualPaymentListItem | ExpenseListItem;
@@ -16,7 +16,7 @@ export interface MoneyQuery {
   readonly hideVoided: boolean;
 }
 
-export type MoneyList = PagedList<MoneyRow, MoneyQuery>;
+export type MoneyList = RecordList<MoneyRow, MoneyQuery>;
 
 type Reader = (keyword: string, options: ListOptions) => Promise<DocumentListPage<MoneyRow>>;
 
@@ -28,7 +28,7 @@ const READERS: Readonly<Record<MoneyKind, Reader>> = {
 
 /** The bills of one kind of money, the newest first. */
 export function createMoneyList(kind: MoneyKind): MoneyList {
-  return new PagedList<MoneyRow, MoneyQuery>({
+  return new RecordList<MoneyRow, MoneyQuery>({
     query: { keyword: '', hideVoided: false },
     keyOf: ({ billNo }) => billNo,
     failure: '资金操作失败',

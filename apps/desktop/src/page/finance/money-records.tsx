@@ -8,7 +8,6 @@ import {
   PanelHeader,
   Place,
   printDesktopDocument,
-  SearchField,
   Toolbar,
 } from '../controls/index.ts';
 import {
@@ -18,6 +17,7 @@ import {
   HideVoided,
   ListFailure,
   LoadMore,
+  RecordSearchField,
   useDelayed,
   useStore,
 } from '../state/index.ts';
@@ -47,18 +47,15 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
   const { ref, desk, noun, className, cells, preview } = props;
   const { records } = desk;
   const { query, items, hasMore, chosen, selection } = useStore(records.store);
-  const { keyword } = query;
   const rows = items as readonly Row[];
   return (
     <Place ref={ref} label={noun} surface="workspace" accent="finance">
       <PanelHeader title={`近期${noun} (${rows.length})`}>
-        <SearchField
-          data-scan="search"
+        <RecordSearchField
           label={`查找${noun}`}
           placeholder="单号、备注"
-          maxLength={100}
-          value={keyword}
-          onChange={(text) => records.type({ keyword: text })}
+          records={records}
+          store={records.store}
         />
         <HideVoided list={records} />
       </PanelHeader>

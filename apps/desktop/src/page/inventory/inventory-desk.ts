@@ -7,7 +7,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
 import type { PickerProduct } from '../bills/index.ts';
-import { Desk, type DeskWrite, PagedList, Store, type Till } from '../state/index.ts';
+import { Desk, type DeskWrite, RecordList, Store, type Till } from '../state/index.ts';
 import { SkuMovements } from './stock/sku-movements.ts';
 import { StockList } from './stock/stock-list.ts';
 
@@ -16,7 +16,7 @@ export interface RecordsQuery {
   readonly hideVoided: boolean;
 }
 
-export type RecordList<Item> = PagedList<Item, RecordsQuery>;
+export type StockRecordList<Item extends { readonly billNo: string }> = RecordList<Item, RecordsQuery>;
 
 export interface AtHand {
   readonly products: readonly PickerProduct[];
@@ -68,8 +68,8 @@ export class InventoryDesk extends Desk {
   }
 }
 
-function createRecords<Item extends { readonly billNo: string }>(list: ListOf<Item>): RecordList<Item> {
-  return new PagedList<Item, RecordsQuery>({
+function createRecords<Item extends { readonly billNo: string }>(list: ListOf<Item>): StockRecordList<Item> {
+  return new RecordList<Item, RecordsQuery>({
     query: { keyword: '', hideVoided: false },
     keyOf: ({ billNo }) => billNo,
     find: (billNo) => list(billNo, {}),

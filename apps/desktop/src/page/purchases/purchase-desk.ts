@@ -6,7 +6,7 @@ import type {
 } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
 import { type PartnerEntry, type PickerProduct, partnerEntryOf } from '../bills/index.ts';
-import { Desk, type DeskWrite, PagedList, Store, type Till } from '../state/index.ts';
+import { Desk, type DeskWrite, RecordList, Store, type Till } from '../state/index.ts';
 import { Restock } from './restock.ts';
 
 /** Goods that come in, or go back to the supplier. */
@@ -20,7 +20,7 @@ export interface RecordsQuery {
   readonly hideVoided: boolean;
 }
 
-export type RecordList<Item> = PagedList<Item, RecordsQuery>;
+export type PurchaseRecordList<Item extends { readonly billNo: string }> = RecordList<Item, RecordsQuery>;
 
 export interface AtHand {
   /** The suppliers at hand. The first one gets a bill for which none was chosen. */
@@ -74,8 +74,10 @@ export class PurchaseDesk extends Desk {
   }
 }
 
-function createRecords<Item extends { readonly billNo: string }>(list: ListOf<Item>): RecordList<Item> {
-  return new PagedList<Item, RecordsQuery>({
+function createRecords<Item extends { readonly billNo: string }>(
+  list: ListOf<Item>,
+): PurchaseRecordList<Item> {
+  return new RecordList<Item, RecordsQuery>({
     query: { keyword: '', startDay: '', endDay: '', hideVoided: false },
     keyOf: ({ billNo }) => billNo,
     find: (billNo) => list(billNo, {}),

@@ -9,7 +9,7 @@ import {
 } from '@marwinto/shared/finance';
 import { amountText, safeSubtract } from '@marwinto/shared/money';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect } from 'react';
 import { account } from '../account.ts';
 import {
   type DocumentPayment,
@@ -32,7 +32,7 @@ import {
   Sum,
   Total,
 } from '../controls/index.ts';
-import { DeskMessages, useStore } from '../state/index.ts';
+import { DeskMessages, keepKeysUntil, useStore } from '../state/index.ts';
 import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
 import type { PurchaseRights } from './rights.ts';
 
@@ -112,6 +112,11 @@ function Order(props: OrderProps) {
   const { isBusy } = useStore(desk.store);
   const { supplierId, supplierName, finalAmount, paidAmount, returnCredit, unpaidAmount, cancelled } = order;
   const { settlementTarget: target } = order;
+
+  // What is typed for this order waits until the last one is booked.
+  useLayoutEffect(() => {
+    if (desk.isBusy) keepKeysUntil(desk.settle());
+  }, [desk]);
 
   function pay(payment: DocumentPayment, clientRequestId: string): void {
     if (!target) return;

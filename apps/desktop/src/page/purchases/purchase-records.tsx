@@ -18,7 +18,7 @@ import {
   Tag,
 } from '../controls/index.ts';
 import { EmptyList, emptyTitleOf, HideVoided, ListFailure, LoadMore, useStore } from '../state/index.ts';
-import type { PurchaseDesk, PurchaseKind, RecordList } from './purchase-desk.ts';
+import type { PurchaseDesk, PurchaseKind, PurchaseRecordList } from './purchase-desk.ts';
 
 export interface PurchaseRecordsProps {
   readonly ref: Ref<LongListHandle>;
@@ -45,7 +45,7 @@ export function PurchaseRecords(props: PurchaseRecordsProps) {
 }
 
 interface RecordsProps<Item extends Row> extends PurchaseRecordsProps {
-  readonly list: RecordList<Item>;
+  readonly list: PurchaseRecordList<Item>;
 }
 
 function Records<Item extends Row>({ ref, kind, onKindChange, list }: RecordsProps<Item>) {

@@ -922,15 +922,9 @@ it('a receipt that paid other sales too names its whole sum before it is voided'
   await page.getByRole('dialog').getByText('整笔收款 5,350.00 元都会作废').waitFor();
 });
 
-it.each<[string, (page: Page) => Promise<void>]>([
-  [
-    'by its number',
-    async (page) => {
-      await page.getByLabel('查找销售单').fill(OTHER);
-      await press(page, 'Enter');
-    },
-  ],
-  ['by a scan', async (page) => void (await sendKeys(page, [...OTHER, 'Enter']))],
+it.each<[string, (page: Page) => Promise<unknown>]>([
+  ['by its number', (page) => page.getByLabel('查找销售单').fill(OTHER)],
+  ['by a scan', (page) => sendKeys(page, [...OTHER, 'Enter'])],
   ['in the list', (page) => page.getByRole('button', { name: /陈秀兰/ }).click()],
 ])('money is collected for the sale that was looked for %s, also before it is found', async (_, find) => {
   const found = Promise.withResolvers<void>();
@@ -942,12 +936,10 @@ it.each<[string, (page: Page) => Promise<void>]>([
   });
   await page.getByLabel('本次收款金额').waitFor();
   await find(page);
+  await press(page, 'Control+Enter Control+Enter');
   await expect.poll(() => screens.calls('lookup')).toHaveLength(2);
-  await page.getByLabel('本次收款金额').click();
-  await type(page, '5');
-  await press(page, 'Control+Enter');
   found.resolve();
-  await expect.poll(() => screens.calls('collect')).toMatchObject([[OTHER, { amount: 5 }]]);
+  await expect.poll(() => screens.calls('collect')).toMatchObject([[OTHER, { amount: 3732 }]]);
 });
 
 it('down and Enter after a number open its sale, not the first of those that were listed before', async () => {

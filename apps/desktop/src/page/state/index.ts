@@ -9,6 +9,7 @@ export * from './early-keys-notice.tsx';
 export * from './in-places.ts';
 export * from './list-parts.tsx';
 export * from './paged-list.ts';
+export * from './record-list.ts';
 export * from './record-search.tsx';
 export * from './request-id.ts';
 export * from './retail-recovery.ts';

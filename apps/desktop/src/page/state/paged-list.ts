@@ -254,7 +254,7 @@ export class PagedList<Item, Query extends object, Found extends Page<Item> = Pa
     this.generation += 1;
   }
 
-  private setQuery(change: Partial<Query>): void {
+  protected setQuery(change: Partial<Query>): void {
     this.store.set({ query: { ...this.store.get().query, ...change }, error: '' });
   }
 

@@ -24,6 +24,8 @@ export interface LongListHandle {
   /** Lets a search field beside the list keep the focus while its keys move the choice. */
   handleKey(event: KeyboardEvent): void;
   focus(): void;
+  /** Goes on in the list from a search, whose key moves the choice there first. */
+  take(event: KeyboardEvent): void;
 }
 
 export interface LongListProps<Row> extends RowLook<Row> {
@@ -98,7 +100,12 @@ export function LongList<Row>(props: LongListProps<Row>) {
     window.reveal(entries.findIndex((entry) => entry.kind === 'row' && entry.key === key));
   }
 
-  useImperativeHandle(ref, () => ({ handleKey, focus: () => list.current?.focus() }));
+  const focus = (): void => list.current?.focus();
+  const take = (event: KeyboardEvent): void => {
+    handleKey(event);
+    focus();
+  };
+  useImperativeHandle(ref, () => ({ handleKey, focus, take }));
 
   // A list may open with its choice far down.
   // biome-ignore lint/correctness/useExhaustiveDependencies: later on the keys keep the choice in sight.

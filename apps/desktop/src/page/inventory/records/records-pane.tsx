@@ -19,7 +19,7 @@ import {
 } from '../../controls/index.ts';
 import { EmptyList, emptyTitleOf, HideVoided, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
-import type { InventoryDesk, RecordList } from '../inventory-desk.ts';
+import type { InventoryDesk, StockRecordList } from '../inventory-desk.ts';
 import type { InventoryRights } from '../rights.ts';
 
 export interface RecordsPaneProps {
@@ -68,7 +68,7 @@ type StockRecord = InventoryCheckListItem | InventoryTransferListItem;
 
 interface RecordsProps<Item extends StockRecord> {
   readonly ref: Ref<LongListHandle>;
-  readonly list: RecordList<Item>;
+  readonly list: StockRecordList<Item>;
   readonly label: string;
   readonly cells: (row: Item) => ReactNode;
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
 import type { LongListHandle } from '../../controls/index.ts';
-import { RecordSearch } from '../../state/index.ts';
+import { keepKeysUntil, RecordSearch } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { InventoryModels } from '../inventory-models.ts';
 import type { InventoryRights } from '../rights.ts';
@@ -26,9 +26,7 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
   useFocusOnReturn(search, kind, desk);
   useScans(search, {
     scanner,
-    remember: () => () => undefined,
-    onScan: (keyword) => list.narrow({ keyword }),
-    onTyping: () => undefined,
+    onScan: (code) => keepKeysUntil(list.search(code)),
   });
   // The records are read when somebody opens them first.
   useEffect(() => {
@@ -36,7 +34,13 @@ export function RecordsTab({ models, kind, onKindChange, rights, shopId }: Recor
   }, [list]);
   return (
     <>
-      <RecordSearch list={list} search={search} rows={rows} label="单号、商品、备注" />
+      <RecordSearch
+        ref={search}
+        label="单号、商品、备注"
+        records={list}
+        store={list.store}
+        onDown={(event) => rows.current?.take(event)}
+      />
       <RecordsPane ref={rows} {...{ desk, kind, onKindChange, rights, shopId }} />
       {kind === 'check' ? <CheckRecord desk={desk} /> : <TransferRecord desk={desk} shopId={shopId} />}
     </>

@@ -21,9 +21,7 @@ export function StockTab({ models, specAxisLabels }: StockTabProps) {
   useFocusOnReturn(search, 'stock', desk);
   useScans(search, {
     scanner,
-    remember: () => () => undefined,
     onScan: (code) => stock.type(code),
-    onTyping: () => undefined,
   });
   useEffect(() => void stock.search(), [stock]);
   return (

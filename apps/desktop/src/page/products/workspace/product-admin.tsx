@@ -164,7 +164,6 @@ function Scans({ search, scanner, onScan }: ScansProps) {
     scanner,
     onScan,
     remember: () => rememberValue(document.activeElement),
-    onTyping: () => undefined,
   });
   return null;
 }

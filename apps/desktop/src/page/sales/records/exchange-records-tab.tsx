@@ -2,7 +2,7 @@ import type { SalesExchangeListItem } from '@marwinto/shared/bridge';
 import { describeVoidedMoney } from '@marwinto/shared/finance';
 import { addQuantities, amountText, signOf } from '@marwinto/shared/money';
 import { VOID_EFFECTS } from '@marwinto/shared/vocabulary';
-import { useEffect, useState } from 'react';
+import { useEffect } from 'react';
 import { DocumentSettlementForm } from '../../bills/index.ts';
 import {
   Button,
@@ -17,10 +17,17 @@ import {
   quantityText,
   RecordList,
   RecordRow,
-  SearchField,
   SearchHeader,
 } from '../../controls/index.ts';
-import { emptyTitleOf, HideVoided, ListFailure, LoadMore, useStore } from '../../state/index.ts';
+import {
+  emptyTitleOf,
+  HideVoided,
+  keepKeysUntil,
+  ListFailure,
+  LoadMore,
+  RecordSearchField,
+  useStore,
+} from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { ExchangeRecords } from './exchange-records.ts';
 
@@ -32,8 +39,8 @@ export interface ExchangeRecordsTabProps {
 /** The exchange bills of late, beside the form for a new one. */
 export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
   const { list } = records;
-  const { query, items, isRead, isBusy } = useStore(list.store);
-  const [keyword, setKeyword] = useState(query.keyword);
+  const { query, items, isRead } = useStore(list.store);
+  const { isBusy } = useStore(desk.store);
   const nothing = isRead ? emptyTitleOf('销售退换货单', query) : '';
   // Exchanges aren't listed before the trading mode is known.
   const isUnconfirmed = useStore(desk.till, (till) => till.confirmedRetailMode === undefined);
@@ -48,19 +55,18 @@ export function ExchangeRecordsTab({ desk, records }: ExchangeRecordsTabProps) {
         <HideVoided list={list} />
       </PanelHeader>
       <SearchHeader
-        onSubmit={() => list.narrow({ keyword })}
+        onSubmit={() => keepKeysUntil(list.find())}
         actions={
           <Button type="submit" aria-label="查询退换货单" disabled={isBusy}>
             <Icon name="search" size={17} />
           </Button>
         }
       >
-        <SearchField
+        <RecordSearchField
           label="检索退换货单"
           placeholder="搜单号 / 客户姓名或拼音 / 商品款号 / 备注"
-          maxLength={100}
-          value={keyword}
-          onChange={setKeyword}
+          records={list}
+          store={list.store}
         />
       </SearchHeader>
       <PanelBody>
@@ -92,12 +98,12 @@ function ExchangeRow({
   const { chosen } = useStore(list.store);
   const { collecting } = useStore(records.store);
   const { billNo, cancelled, netAmount, unpaidAmount, settlementTarget } = row;
-  const isCollecting = collecting === billNo;
   const isInHand = chosen?.billNo === billNo;
+  const isCollecting = isInHand && collecting === billNo;
   return (
     <RecordRow
       tone={cancelled ? 'void' : row.synced ? undefined : 'pending'}
-      isCurrent={isCollecting || isInHand}
+      isCurrent={isInHand}
       isOpen={isInHand}
       onClick={() => list.choose(isInHand ? undefined : row)}
       actions={

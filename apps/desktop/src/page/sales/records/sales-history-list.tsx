@@ -32,7 +32,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
   const { list } = history;
   const { query, items, page, isRead } = useStore(list.store);
   const { original } = useStore(history.store);
-  const { day, customerName, hideVoided, isDayClose } = query;
+  const { day, keyword, hideVoided, isDayClose } = query;
   const summary = page?.summary;
   const nothing = hideVoided || isDayClose ? '这一天没有符合条件的销售单' : '这一天还没有销售单';
   return (
@@ -69,7 +69,7 @@ export function SalesHistoryList({ history }: SalesHistoryListProps) {
       <PanelBody>
         {summary && <DayClose summary={summary} />}
         {isRead && (
-          <RecordList label={SALES} empty={customerName ? `这一天没有找到「${customerName}」` : nothing}>
+          <RecordList label={SALES} empty={keyword ? `这一天没有找到「${keyword}」` : nothing}>
             {items.map((row) => (
               <SaleRow
                 key={row.billNo}

@@ -1,14 +1,6 @@
 import { type RefObject, useContext, useEffect } from 'react';
-import {
-  ConfirmationContext,
-  EmptyState,
-  ListSearch,
-  Messages,
-  Place,
-  Settle,
-  Total,
-} from '../../controls/index.ts';
-import { DeskMessages, keepKeysUntil, ListFailure, useStore } from '../../state/index.ts';
+import { ConfirmationContext, EmptyState, Messages, Place, Settle, Total } from '../../controls/index.ts';
+import { DeskMessages, ListFailure, RecordSearch, useStore } from '../../state/index.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { SalesRights } from '../desk/rights.ts';
 import type { SaleCopies } from '../preorders/index.ts';
@@ -33,7 +25,6 @@ export interface SalesHistoryTabProps {
 export function SalesHistoryTab(props: SalesHistoryTabProps) {
   const { desk, history, copies, rights, search, onCopySale, onCopy } = props;
   const { original } = useStore(history.store);
-  const text = useStore(history.list.store, ({ query }) => query.customerName);
   const confirm = useContext(ConfirmationContext);
 
   // The list of the day stands beside the sale from the start.
@@ -49,18 +40,15 @@ export function SalesHistoryTab(props: SalesHistoryTabProps) {
 
   return (
     <>
-      <ListSearch
-        search={search}
-        first={`ul[aria-label="${SALES}"] > li > button`}
-        whenShown={history.list.whenShown}
-        icon="search"
+      <RecordSearch
+        ref={search}
         label="查找销售单"
         placeholder="单号，或客户姓名、拼音"
-        value={text}
-        onChange={(next) => history.type(next)}
-        onSubmit={(submitted) => {
-          search.current?.select();
-          keepKeysUntil(history.search(submitted));
+        records={history}
+        store={history.list.store}
+        onDown={() => {
+          const place = search.current?.closest('main');
+          place?.querySelector<HTMLElement>(`ul[aria-label="${SALES}"] > li > button`)?.focus();
         }}
       />
       <SalesHistoryList history={history} />

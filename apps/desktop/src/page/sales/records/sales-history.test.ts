@@ -57,7 +57,7 @@ describe('a search', () => {
 
   it.each([
     ['several without it', 'x', found(second, { ...second, billNo: 'SO-2' }), undefined],
-    ['several with it', 'x', found(first, second), first.billNo],
+    ['several with it', 'x', found(first, second), undefined],
     ['nothing', 'x', found(), undefined],
     ['no such number', 'SO-20251101-112604-w3d', found(), undefined],
   ])('that finds %s leaves no other sale in hand', async (_, text, page, expected) => {
@@ -128,6 +128,20 @@ it('whoever goes on pressing after a part came back or was paid books nothing mo
   desk.history.change({ work: 'collect', amount: 100 });
   await press(3);
   expect([desk.calls('collect').length, message(desk)]).toEqual([1, '请填写本次收款金额']);
+});
+
+it('what is booked late for one sale leaves the next one in hand as it is, to be paid in turn', async () => {
+  const booked = later<typeof ORIGINAL>();
+  const desk = openSale({
+    collect: () => booked.promise,
+    lookup: async (billNo) => ({ ...ORIGINAL, billNo }),
+  });
+  const collecting = desk.history.submit();
+  await settled();
+  await desk.history.search('SO-20261101-112604-w3d');
+  booked.resolve(ORIGINAL);
+  await collecting;
+  expect([desk.history.original?.billNo, desk.history.figure]).toEqual(['SO-20261101-112604-w3d', 3732]);
 });
 
 it('an amount typed while the one before is being booked is the next one', async () => {
