@@ -143,6 +143,30 @@ it('goods that are scanned here book no money', async () => {
   expect(await screens.calls('createReceipt')).toEqual([]);
 });
 
+it('takes figures behind a document for its payment, though it isn’t read yet, and letters for the next search', async () => {
+  const [read, booked] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const page = await screens.show('一天的单据', {
+    lookup: async () => {
+      await read.promise;
+      return SALE;
+    },
+    createReceipt: async () => {
+      await booked.promise;
+      return { action: 'createReceipt', billNo: 'RC-1', committedAt: 0 };
+    },
+  });
+  await option(page, /陈秀兰/).click();
+  await page.keyboard.type('100', { delay: 70 });
+  await press(page, 'Control+Enter', 'Control+Enter');
+  read.resolve();
+  await expect.poll(() => screens.calls('createReceipt')).toMatchObject([[{ amount: 100 }]]);
+  await page.keyboard.type('W', { delay: 70 });
+  await page.getByText('选择一张单据查看明细').waitFor();
+  expect(await page.getByRole('searchbox').inputValue()).toBe('W');
+  booked.resolve();
+  await page.getByText('收款已记账').waitFor();
+});
+
 it('asks before it pays a supplier whose account is settled', async () => {
   const page = await screens.show('一天的单据', {
     settlementPreview: async () => ({ retail: false, balance: 0, candidates: [] }),

@@ -288,6 +288,17 @@ it.each([
   },
 );
 
+it('takes figures behind an order for its payment, whatever has the keys', async () => {
+  const page = await screens.show('新的进货单');
+  await page.getByRole('tab', { name: '进货记录' }).click();
+  await page.getByText('PO-20261222-125557-7fv').click();
+  await page.keyboard.type('30', { delay: 70 });
+  await press(page, 'Enter');
+  await page.keyboard.type('100', { delay: 70 });
+  await press(page, 'Control+Enter');
+  await expect.poll(() => screens.calls('createPayment')).toMatchObject([[{ amount: 100 }]]);
+});
+
 it('pays the next order, though the last one is still being booked when its keys are struck', async () => {
   const booked = Promise.withResolvers<void>();
   const page = await screens.show('新的进货单', {

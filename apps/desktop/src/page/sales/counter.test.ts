@@ -942,6 +942,31 @@ it.each<[string, (page: Page) => Promise<unknown>]>([
   await expect.poll(() => screens.calls('collect')).toMatchObject([[OTHER, { amount: 3732 }]]);
 });
 
+it('figures behind a sale that was looked for are its payment, or begin the number of the next one', async () => {
+  const page = await screens.show('销售记录');
+  const search = page.getByLabel('查找销售单');
+  await search.click();
+  await type(page, ORIGINAL.billNo);
+  await press(page, 'Enter 5');
+  expect(await page.getByLabel('本次收款金额').inputValue()).toBe('5');
+  await press(page, 'w 3');
+  expect(await search.inputValue()).toBe('5w3');
+  // Whoever goes to the search by himself looks for figures, too.
+  await search.fill(ORIGINAL.billNo);
+  await press(page, 'Enter');
+  await search.click();
+  await press(page, '7');
+  expect(await search.inputValue()).toContain('7');
+});
+
+it('as many pieces of a paid sale come back as are typed behind it', async () => {
+  const { settlementTarget: _, ...paid } = ORIGINAL;
+  const page = await screens.show('销售记录', { lookup: async () => paid });
+  await page.getByRole('button', { name: /陈秀兰/ }).click();
+  await press(page, '1 Control+Enter');
+  await expect.poll(() => screens.calls('previewReturn')).toEqual([[ORIGINAL.billNo, 1]]);
+});
+
 it('down and Enter after a number open its sale, not the first of those that were listed before', async () => {
   const page = await screens.show('销售记录', {
     browse: async ({ customerName }) => ({

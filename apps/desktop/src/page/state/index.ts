@@ -1,3 +1,4 @@
+export { writeText } from './browser-effects.ts';
 export * from './changes-since.ts';
 export * from './command-conflict.tsx';
 export * from './desk.ts';

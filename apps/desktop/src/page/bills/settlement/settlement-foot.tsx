@@ -39,7 +39,7 @@ export function SettlementFoot(props: SettlementFootProps) {
     >
       {children}
       <Gauge label={label} span={span}>
-        <NumberInput {...field} />
+        <NumberInput data-figures {...field} />
       </Gauge>
       <Choice look="keys" full {...methods} />
     </Settle>

@@ -32,7 +32,7 @@ export interface AfterSaleFootProps {
 export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootProps) {
   const confirm = use(ConfirmationContext);
   const { isBusy } = useStore(desk.store);
-  const { pieces, replacement, awaiting, paymentMethod } = useStore(history.store);
+  const { pieces, replacement, awaiting, paymentMethod, work: chosenWork } = useStore(history.store);
   const { work, figure } = history;
   const { returnQuantity, settlementTarget, settled } = sale;
   const unpaid = settlementTarget?.expectedUnpaid ?? 0;
@@ -69,6 +69,7 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
           </GaugeReading>
           <Gauge label="本次收款金额">
             <NumberInput
+              data-figures
               value={figure}
               placeholder={amountText(unpaid)}
               format={amountText}
@@ -89,6 +90,8 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
         <>
           <Gauge label="退回数量" span={work === 'return' ? 'wide' : undefined}>
             <NumberInput
+              // Once another till has collected the rest, an amount must not become a quantity.
+              data-figures={chosenWork === work || undefined}
               value={pieces}
               placeholder={figure === null ? '0' : String(returnQuantity)}
               decimals={4}
