@@ -967,6 +967,16 @@ it('as many pieces of a paid sale come back as are typed behind it', async () =>
   await expect.poll(() => screens.calls('previewReturn')).toEqual([[ORIGINAL.billNo, 1]]);
 });
 
+it('the rest of an exchange is collected in its record, and books none of the goods beside it', async () => {
+  const page = await screens.show('退换货');
+  await page.getByRole('button', { name: '最近退换货单' }).click();
+  await page.getByText('EX-20261223-114210-b2r', { exact: true }).click();
+  await page.getByRole('button', { name: '收款 EX-20261223-114210-b2r' }).click();
+  await press(page, '5 Control+Enter Control+Enter');
+  await expect.poll(() => screens.calls('createReceipt')).toMatchObject([[{ amount: 5 }]]);
+  expect(await screens.calls('createSalesExchange')).toEqual([]);
+});
+
 it('down and Enter after a number open its sale, not the first of those that were listed before', async () => {
   const page = await screens.show('销售记录', {
     browse: async ({ customerName }) => ({

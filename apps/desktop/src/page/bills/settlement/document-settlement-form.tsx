@@ -151,7 +151,7 @@ export function DocumentSettlementForm(props: DocumentSettlementFormProps) {
       <Notice tone="error">{problem}</Notice>
       <RecordActions onSubmit={submit}>
         <Field label={label}>
-          <NumberInput aria-label={label} {...field} onKeyDown={leadToButton} />
+          <NumberInput autoFocus aria-label={label} {...field} onKeyDown={leadToButton} />
         </Field>
         <Choice look="filter" {...methods} />
         <Button type="submit" disabled={props.disabled}>

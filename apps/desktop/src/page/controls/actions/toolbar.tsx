@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { classNames } from '../class-names.ts';
 import { submitting } from '../entry/submit.ts';
+import { isPressToSettle } from '../places/settle-key.ts';
 import styles from './toolbar.module.css';
 
 export interface ToolbarProps {
@@ -22,7 +23,17 @@ export function Toolbar({ ends, wrap, onSubmit, className, children }: ToolbarPr
   };
   if (!onSubmit) return <div {...attributes}>{children}</div>;
   return (
-    <form {...attributes} noValidate onSubmit={submitting(onSubmit)}>
+    <form
+      {...attributes}
+      noValidate
+      onSubmit={submitting(onSubmit)}
+      onKeyDown={(event) => {
+        // The corner is for something else.
+        if (!isPressToSettle(event)) return;
+        event.preventDefault();
+        event.currentTarget.requestSubmit();
+      }}
+    >
       {children}
     </form>
   );

@@ -122,7 +122,10 @@ function ExchangeRow({
               size="xs"
               data-back={isCollecting || undefined}
               disabled={isBusy}
-              onClick={() => records.store.set({ collecting: isCollecting ? '' : billNo })}
+              onClick={() => {
+                list.choose(row);
+                records.store.set({ collecting: isCollecting ? '' : billNo });
+              }}
             >
               {isCollecting ? '取消收款' : `收款 ${billNo}`}
             </Button>
