@@ -92,6 +92,10 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
     onArrival: () => form.bill.closeLines(),
   });
 
+  // The amount that is typed for an order goes with its tab, and all that is open must not be paid in its place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab is the sign to put it away.
+  useEffect(() => () => desk.orders.choose(undefined), [desk, tab, kind]);
+
   // The records are read when somebody opens them first.
   useEffect(() => {
     if (showsRecords && !list.store.get().isRead) void list.apply();
