@@ -167,6 +167,24 @@ it('takes figures behind a document for its payment, though it isn’t read yet,
   await page.getByText('收款已记账').waitFor();
 });
 
+it('pays the next document, though the account of the last one is still being looked at when its keys are struck', async () => {
+  const balance = Promise.withResolvers<void>();
+  const page = await screens.show('一天的单据', {
+    async settlementPreview() {
+      await balance.promise;
+      return { retail: true, balance: 0, candidates: [] };
+    },
+    createReceipt: () => new Promise(() => undefined),
+  });
+  await option(page, /陈秀兰/).click();
+  await press(page, 'Control+Enter', 'Control+Enter');
+  await option(page, /^进货 /).click();
+  await press(page, 'Control+Enter', 'Control+Enter');
+  balance.resolve();
+  await expect.poll(() => screens.calls('createPayment')).toHaveLength(1);
+  expect(await screens.calls('createReceipt')).toMatchObject([[{ amount: 12_680 }]]);
+});
+
 it('asks before it pays a supplier whose account is settled', async () => {
   const page = await screens.show('一天的单据', {
     settlementPreview: async () => ({ retail: false, balance: 0, candidates: [] }),

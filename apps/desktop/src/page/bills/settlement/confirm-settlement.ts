@@ -1,6 +1,7 @@
 import { isFiniteNumber, yuanText } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import type { Confirm } from '../../controls/index.ts';
+import { keepKeysUntil } from '../../state/index.ts';
 
 export interface SettledPartner {
   readonly id: string;
@@ -9,9 +10,16 @@ export interface SettledPartner {
 
 /**
  * Asks before a bill is settled with more than its partner owes at all: money from before the bill may have paid it
- * already, though nobody has allocated it. Answers whether the money is to be booked.
+ * already, though nobody has allocated it. Answers whether the money is to be booked. What is typed for the next bill
+ * waits until then.
  */
-export async function confirmSettlement(
+export function confirmSettlement(...settlement: Parameters<typeof askAbout>): Promise<boolean> {
+  const answer = askAbout(...settlement);
+  keepKeysUntil(answer);
+  return answer;
+}
+
+async function askAbout(
   confirm: Confirm | null,
   direction: 'receipt' | 'payment',
   { id, name }: SettledPartner,
