@@ -144,6 +144,20 @@ it('what is booked late for one sale leaves the next one in hand as it is, to be
   expect([desk.history.original?.billNo, desk.history.figure]).toEqual(['SO-20261101-112604-w3d', 3732]);
 });
 
+it('a refusal that comes late for one sale names it beside the next one', async () => {
+  const refused = later<typeof ORIGINAL>();
+  const desk = openSale({
+    collect: () => refused.promise,
+    lookup: async (billNo) => ({ ...ORIGINAL, billNo }),
+  });
+  const collecting = desk.history.submit();
+  await settled();
+  await desk.history.search('SO-20261101-112604-w3d');
+  refused.reject(new Error('余款已变更'));
+  await collecting;
+  expect(message(desk)).toBe(`${ORIGINAL.billNo}：余款已变更`);
+});
+
 it('an amount typed while the one before is being booked is the next one', async () => {
   const booked = later<typeof ORIGINAL>();
   const desk = openSale({ collect: () => booked.promise });
