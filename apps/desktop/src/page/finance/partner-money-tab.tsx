@@ -83,13 +83,23 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 
   const onCreate = isReceipt ? props.onCreateCustomer : props.onCreateSupplier;
 
-  /** Chooses a new partner for the bill that was in hand when the user went to enter one, not for a later bill. */
-  const takeFor = (requestId: string) => (created: AdminPartnerItem) => {
-    if (form.requestId !== requestId) return;
-    form.choose(created);
-    // The focus waits until this workspace is in sight.
-    setTimeout(goToAmount);
-  };
+  /** Which bill is in hand, and who is searched for or chosen for it. */
+  function readWish(): string {
+    const { chosen, query } = desk.partners.store.get();
+    return JSON.stringify([form.requestId, query.keyword, chosen?.id]);
+  }
+
+  /** Chooses a new partner for the bill that has missed him, unless somebody else was searched for or chosen since. */
+  function takeNew(): WantedPartner['onCreated'] {
+    const wish = readWish();
+    return (created) => {
+      if (readWish() !== wish) return false;
+      form.choose(created);
+      // The focus waits until this workspace is in sight.
+      setTimeout(goToAmount);
+      return true;
+    };
+  }
 
   function submit(): void {
     if (partner && !amount) {
@@ -126,7 +136,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
           if (next) desk.forgetUnbooked(unnamed);
         }}
         onTaken={goToAmount}
-        onCreate={onCreate && ((searched) => onCreate({ searched, onCreated: takeFor(form.requestId) }))}
+        onCreate={onCreate && ((searched) => onCreate({ searched, onCreated: takeNew() }))}
         onKeyDown={(event) => {
           const isAtName = !partner || (!amount && desk.hasJustEnded);
           if (!isAtName || !isPressToSettle(event)) return;

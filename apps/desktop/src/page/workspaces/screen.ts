@@ -47,8 +47,8 @@ export interface GoodsToCount {
 export interface WantedPartner {
   /** A name or a telephone number. */
   readonly searched: string;
-  /** Takes the new partner to the place that had searched for one. */
-  readonly onCreated: (partner: AdminPartnerItem) => void;
+  /** Takes the new partner to the place that had searched for one. Answers whether he is still wanted there. */
+  readonly onCreated: (partner: AdminPartnerItem) => boolean;
 }
 
 /** The requests with which one screen can open another. Each screen that takes some has its line here. */
@@ -135,7 +135,10 @@ export function enterWorkspace(
   else open(id);
 }
 
-/** Opens the form for a new partner after a search without a result, and returns with the partner. */
+/**
+ * Opens the form for a new partner after a search without a result, and returns with the partner. If he isn't wanted there
+ * any more, he is shown in the archive.
+ */
 export function enterPartner(
   { open, openWith }: WorkspaceNavigation,
   archive: 'partners' | 'suppliers',
@@ -145,8 +148,9 @@ export function enterPartner(
   openWith(archive, {
     searched,
     onCreated: (partner) => {
-      open(missedAt);
-      onCreated(partner);
+      const isWanted = onCreated(partner);
+      if (isWanted) open(missedAt);
+      return isWanted;
     },
   });
 }

@@ -111,7 +111,7 @@ it.each([
       listPartners: async () => pageOf([created]),
     });
     const taken: unknown[] = [];
-    const wanted = { searched, onCreated: (partner: unknown) => taken.push(partner) };
+    const wanted = { searched, onCreated: (partner: unknown) => taken.push(partner) > 0 };
     await archive.enter(wanted, null);
     archive.edit({ name: '周小姐' });
     await archive.save();
