@@ -1,6 +1,6 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import { useEffect, useLayoutEffect } from 'react';
-import { fromAdminProduct, useScanner } from '../bills/index.ts';
+import { useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
 import {
   type Screen,
@@ -40,11 +40,13 @@ function InventoryScreen(props: TillScreenProps & Pick<InventoryAdminProps, 'ini
       kept={kept}
       onManageProducts={
         canCreate
-          ? (kind, known) =>
+          ? (kind, known) => {
+              const { form, search } = models[kind];
               createProduct(
-                (product) => void models[kind].search.takeCreated(fromAdminProduct(product, 'cost')),
+                form.life.forNewGoods((product) => void search.takeCreated(product)),
                 known,
-              )
+              );
+            }
           : undefined
       }
     />

@@ -294,12 +294,25 @@ export class PhotoImport implements ResumableForm<PhotoImportDraft> {
 
   /** Matches the row in hand with a product that was chosen for it. */
   async take(product: PickerProduct): Promise<boolean> {
-    const { rows, current, lead } = this.store.get();
+    const { isOpen, rows, current, lead } = this.store.get();
     if (!rows.some(({ place }) => place === current)) return false;
     await this.match(current, product, product.scannedSkuId);
-    this.showRows();
+    if (isOpen) this.showRows();
     this.store.set({ lead: lead + 1 });
     return true;
+  }
+
+  /** Takes a product that is still to be created for the row in hand, unless that has other goods by then. */
+  forNewGoods(): (product: AdminProductRecord) => boolean {
+    const { rows, current } = this.store.get();
+    const missing = rows.find(({ place }) => place === current);
+    return (created) => {
+      const row = this.store.get().rows.find(({ source }) => source === missing?.source);
+      if (!row || row.sku !== missing?.sku) return false;
+      this.store.set({ current: row.place });
+      void this.take(fromAdminProduct(created, PRICE_MODES[this.scene]));
+      return true;
+    };
   }
 
   private async match(place: number, product: PickerProduct | undefined, sku?: string): Promise<void> {

@@ -36,7 +36,15 @@ function ProductCreation(props: TillScreenProps) {
   const shared = useProductScreen('product-create', props);
   const known = useScreenRequest('product-create');
   return (
-    <NewProduct {...shared} known={known} onSaved={leaveProductForm} onCancel={() => leaveProductForm()} />
+    <NewProduct
+      {...shared}
+      known={known}
+      onSaved={(saved, onCreated) => {
+        const isTaken = saved.product && onCreated?.(saved.product);
+        if (!isTaken) leaveProductForm(saved);
+      }}
+      onCancel={() => leaveProductForm()}
+    />
   );
 }
 

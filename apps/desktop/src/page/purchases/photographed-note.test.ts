@@ -48,6 +48,22 @@ it('the prices on the paper hold for every supplier; sizes that it lacks cost wh
   ]);
 });
 
+it('a new product goes to the row that has missed it, unless that has other goods by then', async () => {
+  const { photos } = await openPurchases();
+  const missing = { ...row, sku: '', quantity: null };
+  const hats = { ...missing, place: 2, source: { ...row.source, label: '帽子' } };
+  photos.resume({ lines: [{ address: 'data:,' }, missing, hats] });
+  photos.choose(2);
+  const takers = [photos.forNewGoods(), photos.forNewGoods()];
+  photos.choose(1);
+  const isTaken = () => takers.shift()?.(record);
+  const readGoods = () => photos.store.get().rows.map(({ productId = '' }) => productId);
+  expect(isTaken()).toBe(true);
+  await expect.poll(readGoods).toEqual(['', 'M307']);
+  await photos.chooseSku(2, 'M307-藏青L');
+  expect(isTaken()).toBe(false);
+});
+
 it('goods that another till has changed while the rows waited are taken as they are now', async () => {
   let goods = [{ ...record, code: 'M307 短款卫衣' }];
   const { order, photos } = await openPurchases({ ocrProducts: async () => goods });

@@ -1,6 +1,6 @@
 import { matchesPermission, type Permission } from '@marwinto/shared/access';
 import { useEffect, useLayoutEffect } from 'react';
-import { fromAdminProduct, useScanner } from '../bills/index.ts';
+import { useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
 import {
   enterPartner,
@@ -8,6 +8,7 @@ import {
   type TillScreenProps,
   useScreenRequest,
   useWorkspaceNavigation,
+  type WantedProduct,
   type WorkspaceId,
 } from '../workspaces/index.ts';
 import type { PurchaseKind } from './purchase-desk.ts';
@@ -54,15 +55,22 @@ function PurchaseScreen({ id, session, settings, till, ...props }: PurchaseScree
       }
       onManageProducts={
         may('product-create', 'goods.product.create')
-          ? (kind, known) =>
-              createProduct(
-                (product) => void models[kind].search.takeCreated(fromAdminProduct(product, 'cost')),
-                known,
-              )
+          ? (kind, known) => createProduct(takerOf(models, kind), known)
           : undefined
       }
     />
   );
+}
+
+/** Puts a new product on the bill in hand, or matches the row of the delivery note with it. */
+function takerOf(models: PurchaseModels, kind: PurchaseKind): WantedProduct['onCreated'] {
+  const { photos } = models;
+  const { form, search } = models[kind];
+  if (kind === 'order' && photos.store.get().isOpen) return photos.forNewGoods();
+  return form.life.forNewGoods((product) => {
+    if (kind === 'order') photos.close();
+    void search.takeCreated(product);
+  });
 }
 
 /** Closing the window asks first as long as one of the bills holds lines. */

@@ -12,7 +12,7 @@ import { RECORD } from '../settings/testing/organisation.ts';
 import { BUSINESS } from '../settings/testing/settings.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import type { Answers } from '../testing/scene.ts';
-import { sendKeys } from '../testing/send-keys.ts';
+import { readMessage, sendKeys } from '../testing/send-keys.ts';
 import { TILL_STATE } from '../testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'app-shell.scenes.tsx');
@@ -504,6 +504,35 @@ it('shows a product that was created from the home screen, and puts it on no bil
   await page.getByRole('heading', { name: product.code }).filter({ visible: true }).waitFor();
   await page.getByRole('navigation').getByRole('button', { name: '库存盘点' }).click();
   await page.getByText('新的盘点单').waitFor();
+});
+
+it('puts a product only where it was missed, though another one is missed elsewhere before it is saved', async () => {
+  const product = findProduct('W66');
+  const page = await screens.show('首页', {
+    ...INVENTORY,
+    searchProducts: async () => ({ products: [] }),
+    saveProduct: async () => ({ businessId: product.businessId, product }),
+  });
+  await page.getByText('今日净销售额').waitFor();
+  const open = async (name: string) => {
+    await page.getByRole('navigation').getByRole('button', { name }).click();
+    return page.getByRole('main').filter({ visible: true });
+  };
+  const miss = async (name: string, code: string) => {
+    const bill = await open(name);
+    await bill.getByLabel('扫码或搜索商品').fill(code);
+    await bill.getByRole('button', { name: '添加商品' }).click();
+  };
+  await miss('库存盘点', 'W66');
+  await page.getByLabel('零售价').fill('30');
+  await miss('库存调拨', 'Q2');
+  const question = page.getByRole('dialog', { name: '「W66」还没保存' });
+  await question.waitFor();
+  await readMessage(page);
+  await question.getByRole('button', { name: '取消' }).click();
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await page.getByText(product.code).filter({ visible: true }).waitFor();
+  await (await open('库存调拨')).getByText('新的调拨单').waitFor();
 });
 
 it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {

@@ -6,6 +6,7 @@ import {
   canAccessWorkspace,
   DEFAULT_WORKSPACE,
   type LatestRequests,
+  returnWith,
   WORKSPACES,
   type WorkspaceId,
   type WorkspaceNavigation,
@@ -23,7 +24,6 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
   /** The workspace that was taken from under the user's hands. */
   const [closed, setClosed] = useState<WorkspaceId>();
   const requests = useOnce(() => new Store<LatestRequests>({}));
-  const created = useRef<Parameters<WorkspaceNavigation['createProduct']>[0]>(undefined);
   const shown = useRef(current);
   const returnTo = useRef<WorkspaceId>(DEFAULT_WORKSPACE);
   const dirty = useRef(new Set<string>());
@@ -73,15 +73,15 @@ export function useWorkspaces({ session, refresh, settingsLoaded, updateSession 
       requests,
       openWith,
       createProduct(onCreated, known = {}) {
-        created.current = onCreated;
-        returnTo.current = shown.current;
-        openWith('product-create', known);
+        const missedAt = shown.current;
+        returnTo.current = missedAt;
+        openWith('product-create', {
+          ...known,
+          onCreated: onCreated && returnWith(() => open(missedAt), onCreated),
+        });
       },
-      leaveProductForm(saved) {
-        const { current: take } = created;
-        created.current = undefined;
-        if (saved?.product) take?.(saved.product);
-        if (saved && !take) openWith('products', { created: saved });
+      leaveProductForm(created) {
+        if (created && canOpen('products')) openWith('products', { created });
         else open(returnTo.current);
       },
       settingsLoaded,

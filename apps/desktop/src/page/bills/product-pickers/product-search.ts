@@ -1,4 +1,4 @@
-import type { BarcodeLookup, ScannerPreferences } from '@marwinto/shared/bridge';
+import type { AdminProductRecord, BarcodeLookup, ScannerPreferences } from '@marwinto/shared/bridge';
 import { codeContainsItemNo, extractItemNoTokens } from '@marwinto/shared/naming';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
 import {
@@ -207,9 +207,9 @@ export class ProductSearch {
   }
 
   /** Adds a product that was searched for in vain and has been created since. */
-  async takeCreated(product: PickerProduct): Promise<void> {
+  async takeCreated(product: AdminProductRecord): Promise<void> {
     this.store.set({ keyword: '', found: null });
-    await this.take(product);
+    await this.take(this.toPicker(product));
   }
 
   /** The field shows the code until its goods are there. */

@@ -18,7 +18,7 @@ import {
   Store,
   WITHOUT_LATEST_CHANGES,
 } from '../../state/index.ts';
-import { type KnownProduct, PRODUCT_CREATED } from '../../workspaces/index.ts';
+import { PRODUCT_CREATED, type WantedProduct } from '../../workspaces/index.ts';
 import { followImages, followProduct } from './follow-product.ts';
 import {
   createEmptyProductDraft,
@@ -48,6 +48,8 @@ interface FormContent {
 
 export interface ProductFormState extends FormContent {
   readonly isOpen: boolean;
+  /** Takes the new product to the place that has missed it. Nobody waits for one that was found again after a restart. */
+  readonly onCreated: WantedProduct['onCreated'];
   /** Counts what the form was opened for: an answer that comes late belongs to another product. */
   readonly subject: number;
   readonly draft: ProductFormDraft;
@@ -69,10 +71,14 @@ interface KeptProductForm extends KeptDraft, FormContent {
   readonly fields: Omit<ProductFormDraft, 'skus'>;
 }
 
+/** Gets the product, and who waits for it. */
+export type OnSaved = (saved: SavedProduct, onCreated: WantedProduct['onCreated']) => void;
+
 const EMPTY = {
   product: undefined,
   images: undefined,
   request: undefined,
+  onCreated: undefined,
   isUploading: false,
   codeConflict: null,
   barcodeMatches: [],
@@ -96,10 +102,10 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   readonly desk: Desk;
   specAxisLabels: SpecAxisLabelsInput;
   writeDown = (): Promise<void> => Promise.resolve();
-  private readonly onSaved: (saved: SavedProduct) => void;
+  private readonly onSaved: OnSaved;
   private isPreparing = false;
 
-  constructor(desk: Desk, onSaved: (saved: SavedProduct) => void) {
+  constructor(desk: Desk, onSaved: OnSaved) {
     this.desk = desk;
     this.onSaved = onSaved;
   }
@@ -135,12 +141,13 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
   }
 
   resume({ lines: skus, fields, ...content }: KeptProductForm): void {
-    this.store.set({ ...content, isOpen: true, draft: { ...createEmptyProductDraft(), ...fields, skus } });
+    const draft = { ...createEmptyProductDraft(), ...fields, skus };
+    this.store.set({ ...content, isOpen: true, draft, onCreated: undefined });
     this.desk.setStatus('上次没有保存的商品资料还在，请核对后保存');
   }
 
   /** Opens the form for a product, or for a new one with what is known of it. */
-  open(product?: AdminProductRecord, known?: KnownProduct): void {
+  open(product?: AdminProductRecord, known?: WantedProduct): void {
     this.desk.changeSubject();
     this.reset(true, product, known);
     void this.readAgain().catch(() => undefined);
@@ -270,11 +277,12 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
       const { typed } = this;
       const saved = await account.saveProduct(input);
       const isCorrected = !isSame(typed, this.typed);
+      const { onCreated } = store.get();
       this.close();
       desk.setStatus(
         `${product ? '商品资料已更新' : PRODUCT_CREATED}${isCorrected ? WITHOUT_LATEST_CHANGES : ''}`,
       );
-      this.onSaved(saved);
+      this.onSaved(saved, onCreated);
     });
   }
 
@@ -292,9 +300,10 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     return product ? { excludeProductBusinessId: product.businessId } : {};
   }
 
-  private reset(isOpen: boolean, product?: AdminProductRecord, known: KnownProduct = {}): void {
+  private reset(isOpen: boolean, product?: AdminProductRecord, known: WantedProduct = {}): void {
     const draft = product ? createProductEditDraft(product) : createKnownProductDraft(known);
-    this.store.set({ ...EMPTY, isOpen, product, draft, start: draft, subject: this.store.get().subject + 1 });
+    const subject = this.store.get().subject + 1;
+    this.store.set({ ...EMPTY, isOpen, product, draft, start: draft, subject, onCreated: known.onCreated });
   }
 
   private follow(now: AdminProductRecord): { readonly news: string; readonly isDisputed: boolean } {

@@ -1,10 +1,9 @@
-import type { SavedProduct } from '@marwinto/shared/bridge';
 import { use, useEffect, useEffectEvent, useRef } from 'react';
 import { DEFAULT_SCANNER, useFocusOnReturn } from '../../bills/index.ts';
 import { ConfirmationContext, confirmDiscard, Workspace } from '../../controls/index.ts';
 import { Desk, DeskMessages, useOnce, useStore } from '../../state/index.ts';
-import type { KnownProduct, Numbered } from '../../workspaces/index.ts';
-import { ProductForm } from '../form/index.ts';
+import type { Numbered, WantedProduct } from '../../workspaces/index.ts';
+import { type OnSaved, ProductForm } from '../form/index.ts';
 import { ProductLists } from '../product-lists.ts';
 import { rightsOf } from '../rights.ts';
 import { KeptForm } from './kept-form.tsx';
@@ -12,10 +11,10 @@ import type { ProductAdminProps } from './product-admin.tsx';
 import { ProductEditor } from './product-editor.tsx';
 
 export interface NewProductProps extends ProductAdminProps {
-  readonly onSaved: (saved: SavedProduct) => void;
+  readonly onSaved: OnSaved;
   readonly onCancel: () => void;
-  /** What is known of the missing product, such as its barcode. Each request is followed once. */
-  readonly known?: Numbered<KnownProduct> | undefined;
+  /** What is known of the missing product, such as its barcode, and who waits for it. Each request is followed once. */
+  readonly known?: Numbered<WantedProduct> | undefined;
 }
 
 /** The form of a new product by itself, for a bill that waits for it. */
@@ -25,7 +24,9 @@ export function NewProduct(props: NewProductProps) {
   const latest = useRef(onSaved);
   const rights = rightsOf(permissions);
   const lists = useOnce(() => new ProductLists());
-  const form = useOnce(() => new ProductForm(new Desk('商品保存失败'), (saved) => latest.current(saved)));
+  const form = useOnce(
+    () => new ProductForm(new Desk('商品保存失败'), (...saved) => latest.current(...saved)),
+  );
   const isOpen = useStore(form.store, (state) => state.isOpen);
   const confirm = use(ConfirmationContext);
   const codeField = useRef<HTMLInputElement>(null);
@@ -45,10 +46,13 @@ export function NewProduct(props: NewProductProps) {
     form.open(undefined, next);
   }, [form, isOpen, known]);
 
-  const askWhichOne = useEffectEvent(async (missed: KnownProduct) => {
+  const askWhichOne = useEffectEvent(async (missed: WantedProduct) => {
     const wanted = missed.code || missed.barcode;
     const left = form.draft?.fields.code.trim();
-    if (!wanted || left === undefined || left === wanted) return;
+    if (!wanted || left === undefined || left === wanted) {
+      form.store.set({ onCreated: missed.onCreated });
+      return;
+    }
     const isLeft = await confirm?.({
       title: `${left ? `「${left}」` : '上一款新商品'}还没保存`,
       description: `可以先把它填完，也可以放弃它，改为添加「${wanted}」。`,

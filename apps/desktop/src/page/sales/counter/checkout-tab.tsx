@@ -1,4 +1,3 @@
-import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type RefObject, useCallback, useEffect, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
@@ -8,7 +7,6 @@ import {
   focusFirstField,
   focusFirstProduct,
   focusParty,
-  fromAdminProduct,
   lineActionsOf,
   MultiPickerButton,
   type ProductCardActions,
@@ -105,13 +103,12 @@ export function CheckoutTab(props: CheckoutTabProps) {
 
   /** Creates a product that a photographed row or the bill is missing. Only the row takes it by itself. */
   function createProduct(known: KnownProduct): void {
-    const onCreated = isImporting
-      ? (product: AdminProductRecord) => void photos.take(fromAdminProduct(product, 'retail'))
-      : () => {
-          desk.setStatus(PRODUCT_CREATED);
-          void checkoutSearch.readAgain();
-        };
-    onManageProducts?.(onCreated, known);
+    const noteCreated = () => {
+      desk.setStatus(PRODUCT_CREATED);
+      void checkoutSearch.readAgain();
+      return true;
+    };
+    onManageProducts?.(isImporting ? photos.forNewGoods() : noteCreated, known);
   }
 
   function startNextBill(): void {

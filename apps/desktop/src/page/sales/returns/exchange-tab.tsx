@@ -98,9 +98,10 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
     [exchange, exchangeSearch, goOn, target],
   );
 
-  function noteCreated(): void {
+  function noteCreated(): boolean {
     desk.setStatus(PRODUCT_CREATED);
     void exchangeSearch.readAgain();
+    return true;
   }
 
   async function submit(): Promise<void> {
