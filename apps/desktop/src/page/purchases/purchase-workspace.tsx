@@ -122,6 +122,8 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   }
 
   const copy = useCopies(models, rights, copyRequest, () => {
+    // The rows of a delivery note, which may stand in the place of the order, wait.
+    models.photos.close();
     setKind('order');
     setShowsRecords(false);
   });

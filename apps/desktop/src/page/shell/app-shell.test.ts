@@ -411,6 +411,21 @@ it.each(['开单收银', '退出登录'])(
   },
 );
 
+it('goods that are scanned in 首页 are sold, though a photographed order stands in the place of the bill', async () => {
+  const page = await screens.show('首页', SALES_TILL);
+  await page.getByText('今日净销售额').waitFor();
+  await page.keyboard.press('Control+1');
+  await page.getByRole('button', { name: '图片识别录单' }).waitFor();
+  const photograph = { name: '订单.png', mimeType: 'image/png', buffer: Buffer.from('') };
+  await page.locator('input[type=file]').first().setInputFiles(photograph);
+  await page.getByRole('region', { name: '识别结果' }).waitFor();
+  await page.keyboard.press('Control+0');
+  await page.getByText('今日净销售额').waitFor();
+  const scarf = findProduct('W66');
+  await sendKeys(page, [...(scarf.barcode ?? ''), 'Enter']);
+  await page.getByRole('textbox', { name: `${scarf.code}数量` }).waitFor();
+});
+
 it.each([
   ['经营报表', '查询'],
   ['经营分析', '重试'],
