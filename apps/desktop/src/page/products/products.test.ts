@@ -458,6 +458,10 @@ it('begins with what the search for a product knew of it; what is typed takes it
   expect(await page.getByLabel('进价', { exact: true }).inputValue()).toBe('40');
   await page.keyboard.type('K706');
   expect(await code.inputValue()).toBe('K706');
+  expect(await page.getByText('期初库存').count()).toBe(0);
+  await page.getByText('单规格', { exact: true }).click();
+  await page.getByText('已设 2 个规格').waitFor({ state: 'detached' });
+  expect(await page.getByText('期初库存').count()).toBe(0);
 });
 
 it.each([

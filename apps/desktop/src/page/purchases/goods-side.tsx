@@ -43,7 +43,11 @@ export function GoodsSide(props: GoodsSideProps) {
   const createProduct =
     onManageProducts &&
     ((known: KnownProduct) =>
-      onManageProducts(kind, { ...known, ...(form.supplier && { supplierId: form.supplier.id }) }));
+      onManageProducts(kind, {
+        ...known,
+        ...(form.supplier && { supplierId: form.supplier.id }),
+        isDelivered: kind === 'order',
+      }));
   useStore(desk.atHand);
   const suggestions = useRestock(desk.restock);
 

@@ -31,6 +31,8 @@ export interface KnownProduct {
   readonly retailPrice?: number;
   readonly costPrice?: number;
   readonly supplierId?: string;
+  /** Its first pieces come with the delivery that it is entered for, so it has no opening stock. */
+  readonly isDelivered?: boolean;
 }
 
 /** A product that is still to be entered. */

@@ -26,7 +26,7 @@ export function PriceFields({ form, rights, defaultBaseUnit = DEFAULT_BASE_UNIT 
   const pack = draft.packUnitName.trim();
   const hasPack = packOf(draft) !== undefined;
   const priceUnit = priceUnitOf(draft, defaultBaseUnit);
-  const hasOpeningStock = !product && effectiveSpecMode(draft) === 'single';
+  const hasOpeningStock = !product && !draft.isDelivered && effectiveSpecMode(draft) === 'single';
   return (
     <FormPart title={isMeasured ? '价格' : '价格与包装'}>
       <Fields>

@@ -25,6 +25,7 @@ export interface ProductFormDraft {
   readonly packUnitName: string;
   readonly packRatio: string;
   readonly singleInitStock: string;
+  readonly isDelivered: boolean;
   /** The usual one of its suppliers. */
   readonly supplierId: string;
   readonly supplierPrice: string;
@@ -49,6 +50,7 @@ export function createEmptyProductDraft(specMode: SpecMode = 'single'): ProductF
     packUnitName: '',
     packRatio: '',
     singleInitStock: '0',
+    isDelivered: false,
     supplierId: '',
     supplierPrice: '',
     skus: [emptySkuDraft],
@@ -57,13 +59,14 @@ export function createEmptyProductDraft(specMode: SpecMode = 'single'): ProductF
 
 /** A new product with what its search or its delivery note has told of it. */
 export function createKnownProductDraft(known: KnownProduct): ProductFormDraft {
-  const { code = '', barcode = '', supplierId = '', colors = [], sizes = [] } = known;
+  const { code = '', barcode = '', supplierId = '', colors = [], sizes = [], isDelivered = false } = known;
   const hasSpecs = colors.length + sizes.length > 0;
   return {
     ...createEmptyProductDraft(hasSpecs ? 'multi' : 'single'),
     code,
     barcode,
     supplierId,
+    isDelivered,
     retailPrice: numberText(known.retailPrice),
     costPrice: numberText(known.costPrice),
     ...(hasSpecs && { skus: mergeChosenSpecs([], colors, sizes) }),

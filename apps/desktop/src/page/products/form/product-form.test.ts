@@ -5,7 +5,12 @@ import type { Answers } from '../../testing/scene.ts';
 import { connectScene } from '../../testing/show-scene.tsx';
 import { countKeptPrices, withCommonPrices } from './common-prices.ts';
 import { followImages, followProduct } from './follow-product.ts';
-import { createEmptyProductDraft, createProductEditDraft, type ProductFormDraft } from './product-draft.ts';
+import {
+  createEmptyProductDraft,
+  createKnownProductDraft,
+  createProductEditDraft,
+  type ProductFormDraft,
+} from './product-draft.ts';
 import { ProductForm } from './product-form.ts';
 import { buildProductUpdate, buildSaveProductInput } from './save-input.ts';
 import {
@@ -146,6 +151,15 @@ describe('a draft', () => {
       isPackPrice: false,
       singleInitStock: 0,
     });
+  });
+
+  it('has no opening stock when its first pieces come with a delivery, whatever was typed before', () => {
+    const known = { ...createKnownProductDraft({ code: 'A1', isDelivered: true }), singleInitStock: '20' };
+    expect(buildSaveProductInput(known).singleInitStock).toBe(0);
+    const skus = rows('红/S').map((row) => ({ ...row, initialQty: '20' }));
+    expect(buildSaveProductInput({ ...known, specMode: 'multi', skus }).skus).toMatchObject([
+      { initialQty: 0 },
+    ]);
   });
 
   it('becomes a product with its opening stock', () => {

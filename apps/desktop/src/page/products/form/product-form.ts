@@ -157,6 +157,12 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     this.reset(false);
   }
 
+  /** The product that is being entered is missed somewhere else by now. */
+  keepFor({ onCreated, isDelivered = false }: WantedProduct): void {
+    this.store.set({ onCreated });
+    this.change({ isDelivered });
+  }
+
   change(fields: Partial<ProductFormDraft>): void {
     if (!this.takesTyping) return;
     const { draft, product } = this.store.get();

@@ -15,8 +15,9 @@ import { fillOnlyName, isCompleteRow, type SkuDraftRow } from './sku-rows.ts';
 
 /** Everything that the form says. What it leaves out stays as it is stored; null clears it. */
 export function buildSaveProductInput(draft: ProductFormDraft): ProductSaveInput {
-  const { editingId, measureUnit, hadCategoryId, supplierId, supplierPrice } = draft;
+  const { editingId, measureUnit, hadCategoryId, isDelivered, supplierId, supplierPrice } = draft;
   const isEditing = editingId !== undefined;
+  const openingStockOf = (typed: string): number => (isDelivered ? 0 : (readNumber(typed) ?? 0));
   const specMode = effectiveSpecMode(draft);
   const barcode = draft.barcode.trim();
   const categoryId = draft.categoryId.trim();
@@ -33,8 +34,12 @@ export function buildSaveProductInput(draft: ProductFormDraft): ProductSaveInput
     isPackPrice: draft.isPackPrice && pack !== undefined,
     ...(!measureUnit && baseUnitOf(draft)),
     ...(pack ? { packConversion: pack } : draft.hadPackConversion && { packConversion: null }),
-    ...(!isEditing && specMode === 'single' && { singleInitStock: readNumber(draft.singleInitStock) ?? 0 }),
-    ...(specMode === 'multi' && { skus: fillOnlyName(draft.skus).filter(isCompleteRow).map(skuOf) }),
+    ...(!isEditing && specMode === 'single' && { singleInitStock: openingStockOf(draft.singleInitStock) }),
+    ...(specMode === 'multi' && {
+      skus: fillOnlyName(draft.skus)
+        .filter(isCompleteRow)
+        .map((row) => skuOf(row, openingStockOf(row.initialQty))),
+    }),
     ...(supplierId && {
       suppliers: [{ supplierId, supplierPrice: readNumber(supplierPrice) ?? 0, isDefault: true }],
     }),
@@ -60,14 +65,17 @@ export function priceUnitOf(draft: ProductFormDraft, defaultBaseUnit: string): s
   return packOf(draft) && `每${draft.baseUnitName.trim() || defaultBaseUnit}`;
 }
 
-function skuOf({ businessId, colorName, sizeName, initialQty, ...prices }: SkuDraftRow): ProductSaveSku {
+function skuOf(
+  { businessId, colorName, sizeName, ...prices }: SkuDraftRow,
+  initialQty: number,
+): ProductSaveSku {
   return {
     ...(businessId && { businessId }),
     colorName: colorName.trim(),
     sizeName: sizeName.trim(),
     retailPrice: readNumber(prices.retailPrice),
     costPrice: readNumber(prices.costPrice),
-    ...(!businessId && { initialQty: readNumber(initialQty) ?? 0 }),
+    ...(!businessId && { initialQty }),
   };
 }
 

@@ -58,6 +58,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
   const skus = product ? withCommonPrices(draft, createProductEditDraft(product)) : draft.skus;
   const filled = fillOnlyName(skus);
   const showsCosts = seesCosts || !product;
+  const hasOpeningStock = !product && !draft.isDelivered;
   const half = filled.filter(isHalfFilledRow).length;
   const complete = filled.filter(isCompleteRow).length;
   const unit = draft.baseUnitName.trim() || defaultBaseUnit || DEFAULT_BASE_UNIT;
@@ -149,7 +150,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
               <th data-kind="text">{size}</th>
               <th>零售价（元）</th>
               {showsCosts && <th>进价（元）</th>}
-              {!product && <th>{`期初库存（${unit}）`}</th>}
+              {hasOpeningStock && <th>{`期初库存（${unit}）`}</th>}
               <th aria-label="操作" />
             </tr>
           </thead>
@@ -157,10 +158,9 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
             {skus.map((row, index) => (
               <SkuRow
                 key={row.businessId ?? index}
-                {...{ row, index, color, size, showsCosts }}
+                {...{ row, index, color, size, showsCosts, hasOpeningStock }}
                 isFirst={row.colorName !== skus[index - 1]?.colorName}
                 onlyName={onlyNameOf(row, filled[index])}
-                isNewProduct={!product}
                 canRemove={canRemoveSkuRow(skus, row)}
                 listId={id}
                 disabled={isBusy}

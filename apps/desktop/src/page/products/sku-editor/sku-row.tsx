@@ -12,7 +12,7 @@ export interface SkuRowProps {
   readonly onlyName: string | undefined;
   /** The first of its colour. */
   readonly isFirst: boolean;
-  readonly isNewProduct: boolean;
+  readonly hasOpeningStock: boolean;
   readonly showsCosts: boolean;
   readonly canRemove: boolean;
   /** How the tenant calls them. */
@@ -29,7 +29,7 @@ export interface SkuRowProps {
 
 /** The row of one colour and size. The names of a SKU that exists can't be changed. */
 export const SkuRow = memo((props: SkuRowProps) => {
-  const { row, index, onlyName, isFirst, isNewProduct, showsCosts, canRemove, disabled } = props;
+  const { row, index, onlyName, isFirst, hasOpeningStock, showsCosts, canRemove, disabled } = props;
   const { onChange, onNamed, onRemove } = props;
   const nameOf = (label: string): string => `第${index + 1}行${label}`;
   const name = (field: NameField, label: string, list: string) =>
@@ -67,7 +67,7 @@ export const SkuRow = memo((props: SkuRowProps) => {
       {name('sizeName', props.size, `${props.listId}size`)}
       {figure('retailPrice', '零售价', '零售价')}
       {showsCosts && figure('costPrice', '进价', '进价')}
-      {isNewProduct && figure('initialQty', '期初', '期初库存')}
+      {hasOpeningStock && figure('initialQty', '期初', '期初库存')}
       <td>
         {canRemove && (
           <Button variant="ghost" size="xs" disabled={disabled} onClick={() => onRemove(index)}>

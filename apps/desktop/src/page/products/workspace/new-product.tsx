@@ -49,10 +49,7 @@ export function NewProduct(props: NewProductProps) {
   const askWhichOne = useEffectEvent(async (missed: WantedProduct) => {
     const wanted = missed.code || missed.barcode;
     const left = form.draft?.fields.code.trim();
-    if (!wanted || left === undefined || left === wanted) {
-      form.store.set({ onCreated: missed.onCreated });
-      return;
-    }
+    if (!wanted || left === undefined || left === wanted) return form.keepFor(missed);
     const isLeft = await confirm?.({
       title: `${left ? `「${left}」` : '上一款新商品'}还没保存`,
       description: `可以先把它填完，也可以放弃它，改为添加「${wanted}」。`,
