@@ -474,6 +474,22 @@ it.each([
   await expect.poll(() => page.getByLabel('款号').inputValue()).toBe(chosen);
 });
 
+it('names the supplier of a product, and nobody once he is deleted', async () => {
+  const suppliers = [
+    { supplierId: '01a2bbd5', supplierName: '01a2bbd5', supplierPrice: 46, isDefault: true },
+  ];
+  const readFacts = async (product: AdminProductRecord) => {
+    const page = await screens.show('商品管理', {
+      archiveProductPage: async () => ({ items: [product] }),
+      readProduct: async () => product,
+    });
+    await openM307(page);
+    await detail(page).getByText('进价', { exact: true }).waitFor();
+    return await detail(page).getByText('供应商', { exact: true }).count();
+  };
+  expect([await readFacts(M307), await readFacts({ ...M307, suppliers })]).toEqual([1, 0]);
+});
+
 it('deletes goods that are in stock only together with their stock', async () => {
   const page = await screens.show('商品管理', {
     deleteProduct: () => Promise.reject(new Error('M307（二店 2）仍有库存，请先清空库存后再删除')),

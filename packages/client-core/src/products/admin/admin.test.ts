@@ -1,7 +1,13 @@
 import { eq } from '@marwinto/object-store';
 import { bridgeFailureMessage, type CatalogScope, type ProductSaveInput } from '@marwinto/shared/bridge';
 import { beforeEach, describe, expect, it } from 'vitest';
-import { ProductSupplier, PurchaseOrder, PurchaseOrderDetail, Supplier } from '../../database/index.ts';
+import {
+  ProductCategory,
+  ProductSupplier,
+  PurchaseOrder,
+  PurchaseOrderDetail,
+  Supplier,
+} from '../../database/index.ts';
 import { SELLER, SHOP, TENANT } from '../../database/testing/shop.ts';
 import { storeCurrentRows } from '../../documents/testing/rows.ts';
 import { OperationLogService } from '../../master-data/index.ts';
@@ -297,6 +303,17 @@ it('finds products by keyword and by barcode', async () => {
   expect(checkProductBarcodeConflictAdmin(database, scope, { barcode: coat.barcode, ...own })).toMatchObject([
     { code: 'B2', source: 'archive' },
   ]);
+});
+
+it('is stored with nothing that was deleted while its form lay open', async () => {
+  const { database } = catalogue;
+  const [coats, ding] = ['a0000000-0000-4000-8000-000000000201', 'a0000000-0000-4000-8000-000000000202'];
+  await storeCurrentRows(database, ProductCategory, { id: coats, name: '外套', is_deleted: true });
+  await storeCurrentRows(database, Supplier, { id: ding, name: '丁', is_deleted: true });
+  await expect(save({ categoryId: coats })).rejects.toThrow('分类已删除，请重新选择');
+  await expect(save({ suppliers: [{ supplierId: JIA }, { supplierId: ding }] })).rejects.toThrow(
+    '供应商已删除，请重新选择',
+  );
 });
 
 it('suggests the colours and sizes that were bought most', async () => {

@@ -1,4 +1,4 @@
-import type { Database } from '@marwinto/object-store';
+import { type Database, eq } from '@marwinto/object-store';
 import { matchesPermission, PURCHASE_PRICE_PERMISSION } from '@marwinto/shared/access';
 import type {
   CatalogScope,
@@ -8,7 +8,15 @@ import type {
 } from '@marwinto/shared/bridge';
 import type { MaybePrice } from '@marwinto/shared/pricing';
 import { mediaReferenceSchema } from '@marwinto/shared/server-api';
-import { AppError, findLatestByBusinessId, Product } from '../../database/index.ts';
+import {
+  AppError,
+  findLatestByBusinessId,
+  findOptionalById,
+  Product,
+  ProductCategory,
+  Supplier,
+  ValidationError,
+} from '../../database/index.ts';
 import { DEFAULT_SPEC, fetchNamedSkus } from '../../sku-materialisation/index.ts';
 import { PRODUCT_GONE, type ProductCommandResult, type ProductCommandSuccess } from '../commands.ts';
 import type { CreateProductPayload } from '../create.ts';
@@ -32,6 +40,7 @@ export async function saveProductAdmin(
   const { businessId } = input;
   const code = input.code?.trim();
   if (code === '' || (code === undefined && !businessId)) throw new Error('请填写商品款号');
+  assertChoicesStand(database, context, input);
   if (businessId) {
     const payload = toUpdate(database, context, businessId, { ...input, code });
     requireSuccess(await productEdit.execute({ type: 'UPDATE_PRODUCT', context, payload }), '更新商品失败');
@@ -45,6 +54,21 @@ export async function saveProductAdmin(
   const { productBusinessId } = created;
   if (!productBusinessId) throw new Error('保存商品失败');
   return { productBusinessId };
+}
+
+/** What was chosen may have been deleted while the form lay open. */
+function assertChoicesStand(
+  database: Database,
+  { tenantId }: CatalogScope,
+  { categoryId, suppliers = [] }: ProductSaveInput,
+): void {
+  const gone = [eq('tenant_id', tenantId), eq('is_deleted', true)] as const;
+  if (categoryId && findOptionalById(database.collection(ProductCategory), categoryId, ...gone))
+    throw new ValidationError('分类已删除，请重新选择');
+  if (
+    suppliers.some(({ supplierId }) => findOptionalById(database.collection(Supplier), supplierId, ...gone))
+  )
+    throw new ValidationError('供应商已删除，请重新选择');
 }
 
 export function requireSuccess(result: ProductCommandResult, fallback: string): ProductCommandSuccess {

@@ -21,7 +21,7 @@ export const ARCHIVE: readonly AdminProductRecord[] = PRODUCTS.map((product) => 
     categoryId: '卫衣',
     skus: product.skus.map((sku) => ({ ...sku, retailPrice: product.retailPrice, costPrice })),
     suppliers: [
-      { supplierId: '石狮恒泰制衣', supplierName: '石狮恒泰制衣', supplierPrice: costPrice, isDefault: true },
+      { supplierId: '恒泰', supplierName: '石狮恒泰制衣', supplierPrice: costPrice, isDefault: true },
     ],
   };
 });

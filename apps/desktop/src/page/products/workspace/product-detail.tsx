@@ -76,10 +76,12 @@ function Facts({ archive, rights, product, defaultBaseUnit }: ProductDetailProps
   const categories = useStore(archive.lists.store, (state) => state.categories);
   const { barcode, categoryId, suppliers, retailPrice, costPrice } = product;
   const category = categories.find(({ id }) => id === categoryId);
+  // Of a deleted one nothing is left but the id.
+  const supplier = suppliers.find(({ supplierId, supplierName }) => supplierName !== supplierId);
   const facts = [
     ['条码', barcode],
     ['分类', category?.name],
-    ['供应商', rights.seesSuppliers && suppliers[0]?.supplierName],
+    ['供应商', rights.seesSuppliers && supplier?.supplierName],
     ['零售价', retailPrice !== null && `¥${shownPrice(retailPrice)}`],
     ['进价', costPrice !== null && `¥${shownPrice(costPrice)}`],
     ['单位', unitText(product, defaultBaseUnit)],
