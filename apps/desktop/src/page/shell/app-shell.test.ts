@@ -550,6 +550,25 @@ it('puts a product only where it was missed, though another one is missed elsewh
   await (await open('库存调拨')).getByText('新的调拨单').waitFor();
 });
 
+it('leads what is typed while a new product is saved to the bill that has missed it', async () => {
+  const product = findProduct('W66');
+  const saving = Promise.withResolvers<{ businessId: string; product: typeof product }>();
+  const page = await screens.show('首页', {
+    ...INVENTORY,
+    searchProducts: async () => ({ products: [] }),
+    saveProduct: () => saving.promise,
+  });
+  await page.getByText('今日净销售额').waitFor();
+  await page.getByRole('navigation').getByRole('button', { name: '库存盘点' }).click();
+  await page.getByLabel('扫码或搜索商品').fill('W66');
+  await page.getByRole('button', { name: '添加商品' }).click();
+  await page.getByRole('button', { name: '保存商品' }).press('Enter');
+  await page.keyboard.type('7');
+  saving.resolve({ businessId: product.businessId, product });
+  await page.getByText(product.code).filter({ visible: true }).waitFor();
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLInputElement).value)).toBe('7');
+});
+
 it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {
   const page = await screens.show('首页');
   await page.getByText('今日净销售额').waitFor();
