@@ -1,3 +1,4 @@
+export * from './archive-list.ts';
 export { writeText } from './browser-effects.ts';
 export * from './changes-since.ts';
 export * from './command-conflict.tsx';

@@ -1,7 +1,7 @@
 import type { AdminPartnerItem, AdminPartnerPage } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
-import { PagedList } from '../../state/index.ts';
+import { ArchiveList } from '../../state/index.ts';
 
 export interface PartnerQuery {
   readonly keyword: string;
@@ -9,13 +9,13 @@ export interface PartnerQuery {
   readonly tag: string;
 }
 
-export type PartnerList = PagedList<AdminPartnerItem, PartnerQuery, AdminPartnerPage>;
+export type PartnerList = ArchiveList<AdminPartnerItem, PartnerQuery, AdminPartnerPage>;
 
 export const FAILURE = '往来单位操作失败';
 
 /** The customers or suppliers of the shop, the largest debts first. */
 export function createPartnerList(partnerType: PartnerType): PartnerList {
-  return new PagedList({
+  return new ArchiveList({
     query: { keyword: '', tag: '' },
     keyOf: ({ id }) => id,
     readMoved: (moved) => readPartners(partnerType, moved),
