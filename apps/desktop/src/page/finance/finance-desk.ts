@@ -40,6 +40,11 @@ export class FinanceDesk extends Desk {
     this.unbooked.set({ bills: [...this.unbooked.get().bills, bill] });
   }
 
+  /** Called when the bill has become another one. */
+  renameUnbooked(bill: string, now: string): void {
+    this.unbooked.set({ bills: this.unbooked.get().bills.map((other) => (other === bill ? now : other)) });
+  }
+
   /** Called once the bill is in hand again. */
   forgetUnbooked(bill: string): void {
     this.unbooked.set({ bills: this.unbooked.get().bills.filter((other) => other !== bill) });

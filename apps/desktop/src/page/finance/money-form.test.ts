@@ -174,6 +174,45 @@ describe('a receipt', () => {
   });
 });
 
+describe.each([
+  ['less', 50, 50],
+  ['more', 120, 120],
+  ['nothing', 0, null],
+])('a debt that was filled in, when the customer owes %s by now,', (_, balance, left) => {
+  const [chen] = CUSTOMERS as [AdminPartnerItem];
+  const fillIn = () => {
+    const desk = open('receipt', {
+      settlementPreview: async () => ({ retail: false, balance, candidates: [] }),
+    });
+    const form = new ReceiptForm(desk);
+    form.retailMode = false;
+    form.choose({ ...chen, balance: 80 });
+    form.fillIn(80);
+    return { desk, form };
+  };
+
+  it('follows it, and a typed amount stays', () => {
+    const { desk, form } = fillIn();
+    desk.partners.choose({ ...chen, balance });
+    expect(form.store.get().amount).toBe(left);
+    form.type(80);
+    desk.partners.choose({ ...chen, balance: 10 });
+    expect(form.store.get().amount).toBe(80);
+  });
+
+  it('is not booked before somebody has seen that', async () => {
+    const { desk, form } = fillIn();
+    await form.submit();
+    expect(desk.store.get().error).toContain(`的欠款刚变成 ¥${balance}.00`);
+    expect(desk.unbooked.get().bills).toEqual([`${chen.name} ¥80.00`]);
+    desk.partners.choose({ ...chen, balance });
+    expect(form.store.get().amount).toBe(left);
+    expect(desk.unbooked.get().bills).toEqual([`${chen.name} ¥${left ?? 80}.00`]);
+    await form.submit();
+    expect(sent('createReceipt')).toEqual([]);
+  });
+});
+
 it.each([
   ['has paid', true],
   ['is gone', false],
