@@ -32,7 +32,12 @@ export class FinanceDesk extends Desk {
    * be pressed once more.
    */
   get hasJustEnded(): boolean {
-    return this.isBusy || this.hasNews || performance.now() - this.failedAt < UNSEEN_MS;
+    return this.isBusy || this.hasNews || this.hasJustFailed;
+  }
+
+  /** True while nobody can have seen yet that a bill was refused, and is back in the form. */
+  get hasJustFailed(): boolean {
+    return performance.now() - this.failedAt < UNSEEN_MS;
   }
 
   noteUnbooked(bill: string): void {

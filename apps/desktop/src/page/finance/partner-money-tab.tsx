@@ -138,7 +138,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         onTaken={goToAmount}
         onCreate={onCreate && ((searched) => onCreate({ searched, onCreated: takeNew() }))}
         onKeyDown={(event) => {
-          const isAtName = !partner || (!amount && desk.hasJustEnded);
+          const isAtName = !partner || desk.hasJustFailed || (!amount && desk.hasJustEnded);
           if (!isAtName || !isPressToSettle(event)) return;
           event.preventDefault();
           searchAgain();
