@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import type { CustomerPoints, SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
+import type { SaleAttempt, SaleInput } from '@marwinto/shared/bridge';
 import { CUT_OFF } from '@marwinto/shared/errors';
-import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import {
   countOverStock,
@@ -17,7 +16,7 @@ import { telling } from '../../testing/fake-desktop.ts';
 import { TILL_STATE } from '../../testing/till.ts';
 import { later, openDesk, settled, type TestDesk } from '../testing/desk.ts';
 import { PREORDER } from '../testing/records.ts';
-import { CUSTOMERS, LISTS, soldTill } from '../testing/till.ts';
+import { CUSTOMERS, LISTS, POINTS, soldTill } from '../testing/till.ts';
 import type { CheckoutDraft } from './checkout-state.ts';
 
 function customer(id: string) {
@@ -555,14 +554,6 @@ it('the prices of a customer who was changed since are dropped', async () => {
     quotedCustomerId: 'wang',
   });
 });
-
-const POINTS: CustomerPoints = {
-  balance: 950,
-  retailEnabled: true,
-  pointsSettings: { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true },
-  effectiveEnabled: true,
-  flows: [],
-};
 
 it('in a retail shop the whole sum is paid, points in whole groups, and stored value as far as it goes', async () => {
   const desk = openDesk(

@@ -3,9 +3,11 @@ import type {
   CashSaleInput,
   CounterLists,
   CounterNews,
+  CustomerPoints,
   TillState,
 } from '@marwinto/shared/bridge';
 import { settleReturn } from '@marwinto/shared/returns';
+import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { findProduct, lookUpTag, PICTURES, PRODUCTS, quoteOf } from '../../bills/testing/goods.ts';
 import { telling } from '../../testing/fake-desktop.ts';
 import type { Answers } from '../../testing/scene.ts';
@@ -28,6 +30,14 @@ export const CUSTOMERS: readonly AdminPartnerItem[] = [
   customer('fang', '金华美衣汇 方志强', 0),
   customer('mei', '义乌恒泰服饰 周美琴', 0, '13905791122'),
 ];
+
+export const POINTS: CustomerPoints = {
+  balance: 950,
+  retailEnabled: true,
+  pointsSettings: { ...DEFAULT_RETAIL_POINTS_RULES, enabled: true, everEnabled: true },
+  effectiveEnabled: true,
+  flows: [],
+};
 
 /** The lists that the counter begins with. */
 export const LISTS: CounterLists = {
