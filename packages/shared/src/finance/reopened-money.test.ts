@@ -26,7 +26,7 @@ describe('a bill in place of a paid one', () => {
     ['with its rest on credit', PAID, [264, 204, 'wechat'], { now: 0, unpaid: 60 }],
     ['that a receipt has paid', PAID_LATER, [264, 50, 'cash'], { now: 0, unpaid: 64 }],
     ['of somebody else', PAID_LATER, [264, 50, 'cash', 'wang'], { now: 0, unpaid: 214 }],
-    ['that owes nothing more', PAID_LATER, [120, 50, 'cash'], { now: 0, unpaid: 0 }],
+    ['that owes nothing more', PAID_LATER, [120, 50, 'cash'], { now: 0, inAll: 120, unpaid: 0 }],
     ['from stored value once more', STORED, [264, 264, 'balance'], { now: 60, unpaid: 0 }],
     [
       'from the stored value of somebody else',

@@ -65,6 +65,8 @@ export interface SoldSummary {
   readonly customer: PartnerEntry | undefined;
   /** The styles and pieces, such as 9 款 · 236 件. */
   readonly text: string;
+  /** The sum to pay for the goods. Missing in drafts of earlier versions. */
+  readonly amount?: number;
   /** The money that was paid for the voided sale whose place this one has taken. */
   readonly paidBefore: PaidBefore | null;
 }

@@ -101,7 +101,7 @@ export function BillInHand({
       {sold ? (
         <SoldFoot
           attempt={sold}
-          paidBefore={summary?.paidBefore}
+          summary={summary}
           isSeen={isSaleSeen}
           // While goods for the next customer are looked up, the key pays for them, though their bill is out of sight.
           onNext={() => (checkout.bill.isExpecting ? void checkout.submitPosCheckout() : onNext())}

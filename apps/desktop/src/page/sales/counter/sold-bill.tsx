@@ -4,7 +4,6 @@ import {
   describeOrderListPaidLabel,
   describeOriginalSaleSummaryLabels,
   describePaidBefore,
-  type PaidBefore,
 } from '@marwinto/shared/finance';
 import { amountText } from '@marwinto/shared/money';
 import { formatSalesSettlementMethod } from '@marwinto/shared/retail';
@@ -23,6 +22,7 @@ import {
   Total,
 } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
+import type { SoldSummary } from '../checkout/checkout-state.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 
 export interface SoldBillProps {
@@ -91,15 +91,14 @@ function useTicket(billNo: string): string | null {
 
 export interface SoldFootProps {
   readonly attempt: SaleAttempt;
-  /** The money that was paid on the voided sale before this one. */
-  readonly paidBefore: PaidBefore | null | undefined;
+  readonly summary: SoldSummary | null;
   /** The sale was in sight long enough to begin the next bill. */
   readonly isSeen: boolean;
   readonly onNext: () => void;
 }
 
 /** The payment of the sold bill, as text in place of the fields. */
-export function SoldFoot({ attempt, paidBefore, isSeen, onNext }: SoldFootProps) {
+export function SoldFoot({ attempt, summary, isSeen, onNext }: SoldFootProps) {
   const {
     customerId,
     cash,
@@ -108,9 +107,10 @@ export function SoldFoot({ attempt, paidBefore, isSeen, onNext }: SoldFootProps)
     remark,
     businessCalendarDay,
   } = attempt.input;
+  const { paidBefore = null, amount = cash } = summary ?? {};
   const reopened =
     paidBefore &&
-    compareReopenedPayment(paidBefore, { partnerId: customerId, amount: cash, paid: cash, paymentMethod });
+    compareReopenedPayment(paidBefore, { partnerId: customerId, amount, paid: cash, paymentMethod });
   return (
     <Settle
       label="结算"
