@@ -112,7 +112,11 @@ describe('a bill that gives way to another one', () => {
     const bill = { ...UNSENT, ...NO_PREDECESSOR, ...state };
     let asked: string | null = null;
     const isReplaced = await mayGiveWay(
-      { isEmpty, store: { get: () => bill } },
+      {
+        isEmpty,
+        store: { get: () => bill },
+        life: { mayGiveUp: async (question, confirm) => (await confirm?.(question)) === true },
+      },
       REPLACE_BY_COPY,
       async ({ description }) => {
         asked = description;
