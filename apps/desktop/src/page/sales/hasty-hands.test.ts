@@ -257,6 +257,18 @@ describe('a scan', () => {
     expect(await page.getByText(/^9 款/).count()).toBe(1);
   });
 
+  it('over the dialog in which another customer’s preorder is chosen is not for him, and is named', async () => {
+    const page = await openCounter('新的一单');
+    await page.getByRole('button', { name: /^取单/ }).click();
+    const pick = page.getByRole('dialog').getByRole('button', { name: '取单', exact: true }).first();
+    await pick.waitFor();
+    const { barcode } = findProduct('T118');
+    await sendKeys(page, [...(barcode ?? ''), 'Enter']);
+    await pick.click();
+    await page.getByRole('alert').getByText(`没有加入本单：${barcode}`).waitFor();
+    await page.getByText(/^2 款/).waitFor();
+  });
+
   it('of an unknown code is told at once, and stays told while the next one is added', async () => {
     const page = await openCounter('新的一单');
     await sendKeys(page, [...'6999999999999', 'Enter']);

@@ -1,7 +1,7 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { DEFAULT_SCANNER, type ScanTarget, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { Choice, ConfirmationContext, focusSoon, Workspace } from '../controls/index.ts';
 import { type KeptText, keepKeysUntil, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
 import {
@@ -180,16 +180,18 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
 
 /** Where a scan goes on each tab, and the state to restore when its keys went into a field. */
 function scanTargetOf(
-  { checkout, checkoutSearch, photos, exchange, exchangeSearch, history }: SalesModels,
+  { checkout, photos, exchange, exchangeSearch, history }: SalesModels,
   tab: SalesSubTab,
-): { readonly remember: () => () => void; readonly onScan: (code: string) => void } {
+): Required<Pick<ScanTarget, 'remember' | 'onScan'>> {
   if (tab === 'history') {
     return { remember: () => history.remember(), onScan: (code) => keepKeysUntil(history.search(code)) };
   }
-  const [form, productSearch] = tab === 'pos' ? [checkout, checkoutSearch] : [exchange, exchangeSearch];
+  if (tab === 'exchange') {
+    return { remember: () => exchange.life.remember(), onScan: (code) => exchangeSearch.scan(code) };
+  }
   return {
-    remember: () => (tab === 'pos' && photos.store.get().isOpen ? photos : form.life).remember(),
-    onScan: (code) => productSearch.scan(code),
+    remember: () => (photos.store.get().isOpen ? photos : checkout.life).remember(),
+    onScan: (code, scannedAt) => checkout.bill.scan(code, scannedAt),
   };
 }
 

@@ -35,6 +35,7 @@ export interface BillState {
 
 interface Lookups {
   readonly isLookingUp: boolean;
+  scan(code: string): void;
   /** Names the last words to whoever submits the bill before he can have seen that they added nothing. Says it once. */
   warn(submittedAt: number): string;
   /** The user has changed the lines by hand. */
@@ -48,6 +49,8 @@ interface Lookups {
   /** Goods that should be on the bill, and aren't. */
   readonly missed: {
     add(code: string): void;
+    /** They are meant for the next bill. */
+    keep(code: string): void;
     /** The bill is submitted: what was missed by now belongs to it. */
     noteSubmitted(): void;
     /** The bill that was submitted is off the counter, and what was missed on it with it. */
@@ -92,6 +95,8 @@ export class BillModel {
   private takenCount = 0;
   /** The product that was taken last for the lines in hand. */
   private latest: string | undefined;
+  /** When another document took its place. */
+  private openedAt = Number.NEGATIVE_INFINITY;
   /** None where goods are counted or moved. */
   private readonly quotes: PartnerQuotes | null;
   private readonly isLocked: () => boolean;
@@ -194,6 +199,7 @@ export class BillModel {
   /** A copy takes the place of what was on it. However long it is, only its first line shows its sizes. */
   open(lines: CartLines): void {
     this.latest = undefined;
+    this.openedAt = performance.now();
     this.replace(lines.map((line, index) => ({ ...line, expanded: index === 0 && isMatrixCartLine(line) })));
     void this.quotes?.completeQuotes(this);
   }
@@ -248,6 +254,12 @@ export class BillModel {
       const since = this.taken.slice(Math.max(0, this.taken.length - (this.takenCount - takenCount)));
       this.replace(withoutTyping(since.reduce(this.take, lines), this.lines));
     };
+  }
+
+  /** Takes what was scanned, perhaps over a dialog in which somebody else's bill was chosen: then it is only named. */
+  scan(code: string, scannedAt: number): void {
+    if (scannedAt < this.openedAt) this.search?.missed.keep(code);
+    else this.search?.scan(code);
   }
 
   add(product: PickerProduct): void {
