@@ -527,6 +527,14 @@ async function pickUp(page: Page): Promise<void> {
   await page.getByRole('button', { name: '存回预订单' }).waitFor();
 }
 
+it('a preorder offers only the methods by which it can be paid', async () => {
+  const page = await openCounter('新的一单');
+  const other = page.getByLabel('收款方式').getByText('其他');
+  await other.waitFor();
+  await pickUp(page);
+  await other.waitFor({ state: 'detached' });
+});
+
 it.each([
   ['sold in another bill are not to be booked once more', PREORDER_SOLD, '请核对件数和收款，不要重新开单'],
   ['cancelled are to be booked anew', PREORDER_GONE, '没有成交。请重新开单，不要再收退一次款'],
