@@ -167,6 +167,20 @@ it('writes another figure behind an arrow key', async () => {
   expect(await Promise.all(read)).toEqual(['8', '5', '3', '2', '6']);
 });
 
+it('takes what is typed on behind the style of a new product for more of its name, or for its price', async () => {
+  const page = await screens.show('添加商品');
+  const code = page.getByLabel('款号');
+  const price = page.getByLabel('零售价', { exact: true });
+  await code.fill('K77');
+  await page.keyboard.type('\nTee\n', { delay: 70 });
+  await sendKeys(page, [...'6900000000039', 'Enter']);
+  await expect.poll(() => page.getByLabel('条码').inputValue()).toBe('6900000000039');
+  expect(await price.inputValue()).toBe('');
+  await code.focus();
+  await page.keyboard.type('\n129\n', { delay: 70 });
+  expect([await code.inputValue(), await price.inputValue()]).toEqual(['K77Tee', '129']);
+});
+
 it('gives the next figure nothing that isn’t typed right behind the last one', async () => {
   const page = await screens.show('添加商品');
   const retail = page.getByLabel('零售价', { exact: true });
