@@ -68,7 +68,7 @@ export function RecordSearchField({ label, placeholder = label, records, store }
       {...{ label, placeholder, value }}
       onChange={(keyword) => records.type({ keyword })}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || isComposing(event)) return;
+        if (event.key !== 'Enter' || isComposing(event) || isPressToSettle(event)) return;
         event.preventDefault();
         keepKeysUntil(records.find());
       }}
