@@ -86,6 +86,7 @@ export class PurchaseCopies {
       lines: lines.map((line) => ({
         ...line,
         quotedCustomerId: supplier?.id ?? line.quotedCustomerId,
+        ...(!isReopened && { isBoughtAgain: true as const }),
       })),
       supplier,
       discount: discountAmount || null,

@@ -256,6 +256,24 @@ describe('a copy of a recorded order', () => {
     expect(form.settle().finalAmount - before).toBe(340);
   });
 
+  it.each([
+    ['what he asks', false, undefined, 34],
+    ['what was typed since', false, 45, 45],
+    ['what the goods had cost if the order was voided', true, undefined, 42.5],
+  ])('costs %s once another supplier is chosen', async (_, isReopened, typed, price) => {
+    const quoteBatch = async (_: string, ids: readonly string[]) => ({
+      quotes: ids.map((id) => quoteOf(findProduct(id), 0.4)),
+    });
+    const { order, copies, desk } = await openPurchases({ quoteBatch });
+    const { form } = order;
+    await copies.handleCopyOrReopenPurchase('PO-1', isReopened, rights, null);
+    await settled();
+    if (typed) form.bill.edit((lines) => setCartLinePrice(lines, 'M307', typed));
+    form.changeSupplier(desk.atHand.get().suppliers[1] as never);
+    await settled();
+    expect(form.bill.lines[0]?.priceBySku).toMatchObject({ 'M307-藏青M': price });
+  });
+
   it('is paid as the next order would be when the voided one was paid by a method of a newer till', async () => {
     const readOrderPrefill = async () => ({ ...PREFILL, paymentMethod: 'a newer one' });
     const { order, copies } = await openPurchases({ readOrderPrefill });

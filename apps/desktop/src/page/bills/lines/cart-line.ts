@@ -36,6 +36,8 @@ export interface CartLine {
   readonly quantityEdited?: true;
   /** The paper that came with the goods tells what they cost, whoever the bill is for. */
   readonly pricedByDocument?: true;
+  /** The goods are bought once more, at the prices that their supplier asked the last time. */
+  readonly isBoughtAgain?: true;
   readonly hasCustomerHistory: boolean;
   readonly skus: readonly CartSku[];
   readonly qtyBySku: NumberBySku;

@@ -140,7 +140,7 @@ export function batchUpdateCartLinePrice(
   return changeLine(lines, productId, (line) => {
     const known = Object.entries(updates).filter(([id]) => hasSku(line, id));
     if (known.length === 0) return line;
-    const { droppedPrice: _, formerPrice: __, ...rest } = line;
+    const { droppedPrice: _, formerPrice: __, isBoughtAgain: ___, ...rest } = line;
     return {
       ...rest,
       priceBySku: { ...line.priceBySku, ...Object.fromEntries(known) },

@@ -97,8 +97,8 @@ export function prepareCartLinesForCustomerSwitch(
       });
       return { ...sku, defaultPrice, historyPrice: null };
     });
-    const { priceEditedBySku = {}, packEdited = false, formerPrice: _, ...rest } = line;
-    const isPaper = isPurchase(line.scene);
+    const { priceEditedBySku = {}, packEdited = false, formerPrice: _, isBoughtAgain, ...rest } = line;
+    const isPaper = isPurchase(line.scene) && !isBoughtAgain;
     const keepsTyped = isPaper || line.pricedByDocument;
     const typed = line.skus.filter(({ skuBusinessId: id }) => keepsTyped && priceEditedBySku[id]);
     const priceBySku = {
@@ -108,7 +108,8 @@ export function prepareCartLinesForCustomerSwitch(
     if (line.pricedByDocument) return { ...line, skus, priceBySku, quoteStatus, quotedCustomerId: null };
     return {
       ...rest,
-      ...(isPaper ? { priceEditedBySku } : typedPriceOf(line)),
+      ...(isPaper && { priceEditedBySku }),
+      ...(!isPurchase(line.scene) && typedPriceOf(line)),
       skus,
       priceBySku,
       hasCustomerHistory: false,
