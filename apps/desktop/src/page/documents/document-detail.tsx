@@ -122,7 +122,7 @@ interface DocumentActionsProps extends DocumentDetailProps {
 
 function DocumentActions({ document, permissions, onCopy, row, detail }: DocumentActionsProps) {
   const { ticket } = useStore(document.store);
-  const { isBusy } = useStore(document.desk.store);
+  const { isBusy, isSharing } = useStore(document.desk.store);
   const { billNo, documentType, printDocKind: docKind } = row;
   const may = (permission: Permission) => matchesPermission(permissions, permission);
   // The copy of a purchase shows purchase prices.
@@ -145,6 +145,7 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
       {canRead && may('settings.print.view') && (
         <Button
           {...action}
+          disabled={isSharing}
           onClick={() => void printDesktopDocument({ ...document.desk.reporters, docKind, billNo })}
         >
           打印
@@ -153,6 +154,7 @@ function DocumentActions({ document, permissions, onCopy, row, detail }: Documen
       {docKind === 'salesOrder' && (
         <Button
           {...action}
+          disabled={isSharing}
           onClick={() =>
             void shareDocumentTicketLink({ ...document.desk.reporters, table: 'sales_orders', billNo })
           }

@@ -120,7 +120,7 @@ function Progress({ desk: { store, unbooked } }: { readonly desk: FinanceDesk })
 
 function RowDetails<Row extends MoneyRow>(props: MoneyRecordsProps<Row> & { readonly row: Row }) {
   const { desk, row, parts, voidLabel, confirmation, onVoid } = props;
-  const { isBusy } = useStore(desk.store);
+  const { isBusy, isSharing } = useStore(desk.store);
   const { billNo, canVoid, cancelled } = row;
   const { kind: docKind } = desk;
   const action = { size: 'sm', disabled: isBusy } as const;
@@ -131,6 +131,7 @@ function RowDetails<Row extends MoneyRow>(props: MoneyRecordsProps<Row> & { read
         <Button
           {...action}
           variant="ghost"
+          disabled={isSharing}
           onClick={() => void printDesktopDocument({ ...desk.reporters, docKind, billNo })}
         >
           打印

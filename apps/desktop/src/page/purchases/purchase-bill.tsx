@@ -151,7 +151,7 @@ function BillMessages({
   bill: { form, search },
   canPrint,
 }: Pick<PurchaseBillProps, 'desk' | 'bill'> & Pick<PurchaseRights, 'canPrint'>) {
-  const { status, conflict } = useStore(desk.store);
+  const { status, conflict, isSharing } = useStore(desk.store);
   const { booked, isFound, isUnsettled, paidBefore, paymentMethod } = useStore(form.store);
   const { items: orders } = useStore(desk.orders.store);
   const { items: returns } = useStore(desk.returns.store);
@@ -164,8 +164,6 @@ function BillMessages({
     form.store.set({ isFound: false });
     if (!isUnsettled) desk.setStatus(`上次没有提交的${form.noun}还在，请核对后继续`);
   }, [desk, form, isFound, isUnsettled]);
-  // The ticket has a busy state of its own, so that it doesn't wait until the lists are read again.
-  const [isPrinting, setBusy] = useState(false);
   const isEmpty = useStore(form.bill.store, ({ lines }) => lines.length === 0);
   usePassing(isEmpty ? '' : booked, () => form.store.set({ booked: '' }));
   const isTold = booked !== '' && status === `${form.noun}已创建`;
@@ -194,9 +192,9 @@ function BillMessages({
           {canPrint && (
             <Button
               size="sm"
-              disabled={isPrinting}
+              disabled={isSharing}
               onClick={() =>
-                printDesktopDocument({ ...desk.reporters, setBusy, docKind: form.docKind, billNo: booked })
+                printDesktopDocument({ ...desk.reporters, docKind: form.docKind, billNo: booked })
               }
             >
               打印

@@ -264,12 +264,12 @@ interface PrintButtonProps {
 }
 
 function PrintButton({ desk, docKind, billNo }: PrintButtonProps) {
-  const { isBusy } = useStore(desk.store);
+  const { isSharing } = useStore(desk.store);
   return (
     <Button
       variant="ghost"
       size="sm"
-      disabled={isBusy}
+      disabled={isSharing}
       onClick={() => printDesktopDocument({ ...desk.reporters, docKind, billNo })}
     >
       打印

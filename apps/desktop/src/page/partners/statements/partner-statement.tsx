@@ -14,7 +14,7 @@ export interface PartnerStatementProps {
 export function PartnerStatement({ archive, partner }: PartnerStatementProps) {
   const { desk, partnerType, statement } = archive;
   const { filter, isReading, error } = useStore(statement.store);
-  const { isBusy } = useStore(desk.store);
+  const { isBusy, isSharing } = useStore(desk.store);
   const isSlow = useDelayed(isReading);
   // A statement of other days is hidden while the new one takes long.
   const view = isSlow ? undefined : statement.viewOf({ partnerType, partnerId: partner.id });
@@ -22,7 +22,7 @@ export function PartnerStatement({ archive, partner }: PartnerStatementProps) {
     <PartnerStatementDetail
       {...filter}
       statement={view}
-      busy={isBusy}
+      busy={isBusy || isSharing}
       emptyMessage={view ? '这段时间没有往来' : error || (isSlow ? '正在读取对账单…' : '')}
       onChangeStartDay={(startDay) => statement.change({ startDay })}
       onChangeEndDay={(endDay) => statement.change({ endDay })}

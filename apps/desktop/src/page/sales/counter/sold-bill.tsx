@@ -37,7 +37,7 @@ export interface SoldBillProps {
 
 /** The sale that was just recorded, until the next bill begins. */
 export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint, canShare }: SoldBillProps) {
-  const { isBusy } = useStore(desk.store);
+  const { isSharing } = useStore(desk.store);
   const { billNo } = attempt;
   const ticket = useTicket(billNo);
   return (
@@ -51,7 +51,7 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint, canSh
         {soldText && <p>{soldText}</p>}
         {canPrint && (
           <Button
-            disabled={isBusy}
+            disabled={isSharing}
             onClick={() => printDesktopDocument({ ...desk.reporters, docKind: 'salesOrder', billNo })}
           >
             打印小票
@@ -60,7 +60,7 @@ export function SoldBill({ desk, attempt, isCancelled, soldText, canPrint, canSh
         {canShare && (
           <Button
             variant="ghost"
-            disabled={isBusy}
+            disabled={isSharing}
             onClick={() => shareDocumentTicketLink({ ...desk.reporters, table: 'sales_orders', billNo })}
           >
             复制电子小票链接

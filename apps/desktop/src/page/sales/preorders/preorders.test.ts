@@ -619,6 +619,17 @@ describe('while the server is slow', () => {
     expect(desk.calls('savePreorder')).toMatchObject([[{ body: { items: [{ unitPrice: 31.95 }] } }]]);
   });
 
+  it('a bill is put aside though a packing list is still being printed', async () => {
+    const desk = openDesk({
+      printPreorder: () => new Promise(() => undefined),
+      savePreorder: async () => undefined,
+    });
+    void desk.preorders.printPreorder(requestId);
+    await desk.take('T118');
+    await desk.preorders.saveCloudPreorder();
+    expect([desk.calls('savePreorder').length, codes(desk)]).toEqual([1, []]);
+  });
+
   it('a preorder that is picked up takes the place of no bill that was begun since', async () => {
     const answer = later<typeof PREORDER>();
     const desk = openDesk({ getPreorderDetail: () => answer.promise });

@@ -251,7 +251,6 @@ export class Preorders {
   /** Puts the bill aside: its goods are handed over another day. */
   async saveCloudPreorder(): Promise<void> {
     const { desk, checkout } = this;
-    if (desk.isBusy) return;
     await checkout.life.finish(async () => {
       const preorder = this.readBill();
       if (typeof preorder === 'string') {

@@ -92,7 +92,7 @@ function ExchangeRow({
   desk,
   records,
 }: ExchangeRecordsTabProps & { readonly row: SalesExchangeListItem }) {
-  const { isBusy } = useStore(desk.store);
+  const { isBusy, isSharing } = useStore(desk.store);
   const { confirmedRetailMode } = useStore(desk.till);
   const { list } = records;
   const { chosen } = useStore(list.store);
@@ -111,7 +111,7 @@ function ExchangeRow({
           <Button
             variant="ghost"
             size="xs"
-            disabled={isBusy}
+            disabled={isSharing}
             onClick={() => printDesktopDocument({ ...desk.reporters, docKind: 'salesExchange', billNo })}
           >
             打印

@@ -87,7 +87,7 @@ const LATER_MONEY_STAYS = '零售模式下，后来收的货款不能转到新�
 function SaleActions(props: OriginalSalePanelProps) {
   const { desk, history, sale, rights, onCopy } = props;
   const { canCreate, canPrint } = rights;
-  const { isBusy } = useStore(desk.store);
+  const { isBusy, isSharing } = useStore(desk.store);
   const { confirmedRetailMode } = useStore(desk.till);
   const { billNo, cancelled, voidedMoney } = sale;
   const action = { variant: 'ghost', size: 'sm', disabled: isBusy } as const;
@@ -96,6 +96,7 @@ function SaleActions(props: OriginalSalePanelProps) {
       {canPrint && (
         <Button
           {...action}
+          disabled={isSharing}
           onClick={() => printDesktopDocument({ ...desk.reporters, docKind: 'salesOrder', billNo })}
         >
           打印
@@ -103,6 +104,7 @@ function SaleActions(props: OriginalSalePanelProps) {
       )}
       <Button
         {...action}
+        disabled={isSharing}
         onClick={() => shareDocumentTicketLink({ ...desk.reporters, table: 'sales_orders', billNo })}
       >
         复制电子小票链接
