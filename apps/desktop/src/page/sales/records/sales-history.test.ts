@@ -113,6 +113,25 @@ it('goods come back after a quote, for as many pieces as could still be returned
   ]);
 });
 
+it('a quote for what was typed before is not confirmed', async () => {
+  const quoted = later<typeof ORIGINAL>();
+  const desk = openSale({ previewReturn: () => quoted.promise, returnSale: answer });
+  desk.history.change({ work: 'return', pieces: 4 });
+  const quoting = desk.history.submit();
+  await settled();
+  desk.history.change({ pieces: 2 });
+  quoted.resolve(ORIGINAL);
+  await quoting;
+  await desk.history.submit();
+  expect([desk.calls('previewReturn'), desk.calls('returnSale')]).toEqual([
+    [
+      [billNo, 4],
+      [billNo, 2],
+    ],
+    [],
+  ]);
+});
+
 it('whoever goes on pressing after a part came back or was paid books nothing more', async () => {
   const desk = openSale({ returnSale: answer, collect: answer });
   const press = async (times: number) => {
