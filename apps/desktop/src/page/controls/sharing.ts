@@ -73,6 +73,13 @@ export async function printDesktopDocument(request: PrintRequest): Promise<void>
   });
 }
 
+export async function printPackingList(preorderId: string, reporters: Reporters): Promise<void> {
+  await reporting(reporters, '打印配货单失败', async () => {
+    await account.printPreorder(preorderId);
+    return '已提交配货单打印';
+  });
+}
+
 async function reporting(
   { setBusy, setError, setStatus }: Reporters,
   fallback: string,

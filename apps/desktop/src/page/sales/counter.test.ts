@@ -527,6 +527,16 @@ async function pickUp(page: Page): Promise<void> {
   await page.getByRole('button', { name: '存回预订单' }).waitFor();
 }
 
+it('a preorder is taken up while a printer that is off holds its packing list up', async () => {
+  const page = await openCounter('新的一单', { printPreorder: () => new Promise(() => undefined) });
+  await page.getByRole('button', { name: /^取单/ }).click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('button', { name: '详情' }).first().click();
+  await dialog.getByRole('button', { name: '打印配货单' }).click();
+  await dialog.getByRole('button', { name: '取单', exact: true }).last().click();
+  await page.getByRole('button', { name: '存回预订单' }).waitFor();
+});
+
 it('a preorder offers only the methods by which it can be paid', async () => {
   const page = await openCounter('新的一单');
   const other = page.getByLabel('收款方式').getByText('其他');

@@ -14,6 +14,7 @@ import {
   PanelBody,
   PanelHeader,
   Place,
+  printPackingList,
   quantityText,
   RecordList,
   RecordRow,
@@ -69,7 +70,7 @@ export function PickupDialog({ desk, preorders }: PickupDialogProps) {
       leave="返回开单"
       onClose={() => preorders.close()}
       isBusy={isWorking}
-      actions={inspected && <InspectedActions {...{ preorders, inspected, isBusy }} />}
+      actions={inspected && <InspectedActions {...{ desk, preorders, inspected, isBusy }} />}
     >
       <Place ref={waiting} label="待取单">
         <PanelBody>
@@ -199,11 +200,13 @@ function Items({ items }: Pick<PreorderDetail['detail'], 'items'>) {
   );
 }
 
-function InspectedActions({
-  preorders,
-  inspected,
-  isBusy,
-}: Pick<OrderRowProps, 'preorders' | 'isBusy'> & { readonly inspected: PreorderDetail }) {
+interface InspectedActionsProps extends PickupDialogProps {
+  readonly inspected: PreorderDetail;
+  readonly isBusy: boolean;
+}
+
+function InspectedActions({ desk, preorders, inspected, isBusy }: InspectedActionsProps) {
+  const { isSharing } = useStore(desk.store);
   const { requestId, submittedAt, detail, settlement } = inspected;
   const pick = useRef<HTMLButtonElement>(null);
 
@@ -224,7 +227,7 @@ function InspectedActions({
   return (
     <>
       <span>{facts.filter(Boolean).join(' · ')}</span>
-      <Button disabled={isBusy} onClick={() => preorders.printPreorder(requestId)}>
+      <Button disabled={isSharing} onClick={() => printPackingList(requestId, desk.reporters)}>
         打印配货单
       </Button>
       {detail.status !== 'finish' && (

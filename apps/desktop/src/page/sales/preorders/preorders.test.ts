@@ -619,12 +619,12 @@ describe('while the server is slow', () => {
     expect(desk.calls('savePreorder')).toMatchObject([[{ body: { items: [{ unitPrice: 31.95 }] } }]]);
   });
 
-  it('a bill is put aside though a packing list is still being printed', async () => {
+  it('a bill is put aside though a recorded sale is still being read', async () => {
     const desk = openDesk({
-      printPreorder: () => new Promise(() => undefined),
+      lookup: () => new Promise(() => undefined),
       savePreorder: async () => undefined,
     });
-    void desk.preorders.printPreorder(requestId);
+    void desk.history.lookup('SO-1');
     await desk.take('T118');
     await desk.preorders.saveCloudPreorder();
     expect([desk.calls('savePreorder').length, codes(desk)]).toEqual([1, []]);

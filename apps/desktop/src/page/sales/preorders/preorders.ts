@@ -241,13 +241,6 @@ export class Preorders {
     );
   }
 
-  async printPreorder(requestId: string): Promise<void> {
-    await this.desk.run('打印配货单失败', async () => {
-      await account.printPreorder(requestId);
-      this.desk.setStatus('已提交配货单打印');
-    });
-  }
-
   /** Puts the bill aside: its goods are handed over another day. */
   async saveCloudPreorder(): Promise<void> {
     const { desk, checkout } = this;
