@@ -7,7 +7,7 @@ import { localDayKey, shiftIsoDay } from '@marwinto/shared/calendar';
 import type { ReopenedPayment } from '@marwinto/shared/finance';
 import { safeAdd } from '@marwinto/shared/money';
 import type { PaymentMethod } from '@marwinto/shared/vocabulary';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
 import { documentServices } from '../shell/bridge/documents.ts';
 import { createHandlers } from '../worker/handlers/index.ts';
 import { account } from './account.ts';
@@ -282,6 +282,21 @@ describe.each([
     expect(bill.settle().reopened).toMatchObject({ now: 0, inAll: 150 });
     await form.submit();
     expect(await readBooks(room)).toEqual(before);
+  });
+
+  it('is looked at again when money that came later is paid back before it is booked', async () => {
+    const { room, product } = await openShop();
+    const form = open();
+    const later = { amount: 150, paymentMethod: 'cash' } as const;
+    const bill = await form.reopen(await form.book(product, { paid: 50, later }));
+    expect(bill.settle().reopened).toMatchObject({ inAll: 200, unpaid: 0 });
+    const isLater = ({ amount }: Pick<Moved, 'amount'>): boolean => amount === later.amount;
+    for (const { bill_no } of room.rows(Receipt).filter(isLater)) await account.voidReceiptDoc(bill_no);
+    for (const { bill_no } of room.rows(Payment).filter(isLater)) await account.voidPaymentDoc(bill_no);
+    await expect(form.submit()).rejects.toThrow();
+    expect(bill.settle().reopened).toMatchObject({ now: 0, inAll: 50, unpaid: 150 });
+    // A second press at once hasn't seen it.
+    await vi.waitFor(() => form.submit(), { timeout: 10_000 });
   });
 
   it('keeps goods that were taken off sale since', async () => {

@@ -64,6 +64,26 @@ export function keepSoldGoods(lines: CartLines): CartLines {
   return lines.map((line) => ({ ...line, isSoldAlready: true }));
 }
 
+/**
+ * Takes over what is left of the money before, some of which may have been paid back since. Answers what the user has to
+ * look at again.
+ */
+export async function followMoneyBefore(
+  docKind: PrefillDocKind,
+  store: { get(): Predecessor; set(change: Pick<Predecessor, 'paidBefore'>): void },
+): Promise<string | null> {
+  const { replaces, paidBefore } = store.get();
+  if (!paidBefore) return null;
+  // The voided bill may be a colleague's, and then its money stays as it was when this one began.
+  const deal = await account.readOrderPrefill(docKind, replaces).catch(() => undefined);
+  if (!deal) return null;
+  const { atOnce, later } = reopenedDealOf(deal, '').paidBefore;
+  const isSame = JSON.stringify([atOnce, later]) === JSON.stringify([paidBefore.atOnce, paidBefore.later]);
+  if (isSame) return null;
+  store.set({ paidBefore: { ...paidBefore, atOnce, later } });
+  return `原单 ${replaces} 的收付款有变动，请重新核对金额`;
+}
+
 /** Another till has replaced the voided bill first, so its money doesn't belong to this one. */
 export function forgetMoneyElsewhere(
   store: { set(change: Pick<Predecessor, 'paidBefore'>): void },
