@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
-import { isComposing } from '../../controls/index.ts';
+import { isComposing, tabStopsOf } from '../../controls/index.ts';
 import { isPriced, isUnpriced, shownPriceOf } from '../lines/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 import type { BillModel } from './bill-model.ts';
@@ -9,8 +9,9 @@ import type { BillModel } from './bill-model.ts';
 const fieldsOfRow = (bill: BillModel | undefined): number => (bill && isPriced(bill.scene) ? 2 : 1);
 
 /**
- * The keys of the fields on a bill: up and down lead to the same field of the next line, Tab from a quantity to its price
- * and from a price to the next one, Enter and Escape back to the search, where the next product starts.
+ * The keys of the fields on a bill: up and down lead to the same field of the next line, Tab from a quantity to its price,
+ * from a price to the next one and from the last line to the foot, Enter and Escape back to the search, where the next
+ * product starts.
  */
 export function moveOnBill(
   event: KeyboardEvent<HTMLElement>,
@@ -22,10 +23,15 @@ export function moveOnBill(
   // React also passes on the keys of a dialog that was opened from here.
   const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
   if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
+  const isField = stop instanceof HTMLInputElement;
+  if (event.key === 'Tab' && !event.shiftKey) {
+    const next = (isField && priceAfter(stop, event.currentTarget)) || footAfter(stop, event.currentTarget);
+    next?.focus();
+    if (next) event.preventDefault();
+  }
   const place = (isFillField(stop) ? fillFieldsOf(line) : stopsOf(line)).indexOf(stop);
   if (place < 0) return;
 
-  const isField = stop instanceof HTMLInputElement;
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   if (event.key === 'Escape' || (event.key === 'Enter' && isField)) {
     event.preventDefault();
@@ -43,10 +49,6 @@ export function moveOnBill(
     // A long bill doesn't draw all of its lines.
     else if (neighbour) bill?.want(neighbour.productId);
     else if (step < 0) leave();
-  } else if (event.key === 'Tab' && !event.shiftKey && isField) {
-    const price = priceAfter(stop, event.currentTarget);
-    price?.focus();
-    if (price) event.preventDefault();
   }
 }
 
@@ -58,6 +60,13 @@ function priceAfter(stop: HTMLElement, place: Element): HTMLElement | undefined 
   // From a field that is no price, the keys go to the next price of the same line and skip the buttons in between.
   if (index < 0) return prices.find((price) => line?.contains(price) && isBefore(stop, price));
   return prices.slice(index + 1).find((price) => !isFillField(stop) || !line?.contains(price));
+}
+
+/** Below the last line stand messages. Their buttons come and go, and would take what is typed for the foot. */
+function footAfter(stop: HTMLElement, place: Element): HTMLElement | undefined {
+  const line = linesOf(place).at(-1);
+  const foot = place.nextElementSibling;
+  return line && foot && tabStopsOf(line).at(-1) === stop ? tabStopsOf(foot)[0] : undefined;
 }
 
 function isBefore(field: Element, other: Element): boolean {
