@@ -1,4 +1,3 @@
-export { rememberValue } from './field-value.ts';
 export { SCANNED_KEY_MS, ScanDetector } from './scan-detector.ts';
 export * from './use-scan-guard.ts';
 export * from './use-scanner.ts';

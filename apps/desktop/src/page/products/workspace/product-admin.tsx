@@ -2,7 +2,7 @@ import type { SavedProduct, ScannerPreferences } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import type { MeasureDimension } from '@marwinto/shared/units';
 import { type KeyboardEvent, type RefObject, use, useEffect, useRef } from 'react';
-import { DEFAULT_SCANNER, rememberValue, useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { DEFAULT_SCANNER, useFocusOnReturn, useScans } from '../../bills/index.ts';
 import {
   Choice,
   Command,
@@ -160,11 +160,7 @@ interface ScansProps extends Pick<ProductEditorProps, 'scanner'> {
 
 /** While no form is open a scanned tag opens its product, wherever the keys are. */
 function Scans({ search, scanner, onScan }: ScansProps) {
-  useScans(search, {
-    scanner,
-    onScan,
-    remember: () => rememberValue(document.activeElement),
-  });
+  useScans(search, { scanner, onScan });
   return null;
 }
 
