@@ -19,7 +19,6 @@ export * from './entry/figure.tsx';
 export * from './entry/form.tsx';
 export * from './entry/gauge.tsx';
 export * from './entry/images.tsx';
-export * from './entry/list-search.tsx';
 export * from './entry/number-input.tsx';
 export { readTypedNumber } from './entry/number-text.ts';
 export * from './entry/offered-names.tsx';

@@ -1,7 +1,7 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn, useScans } from '../../bills/index.ts';
-import { ListSearch } from '../../controls/index.ts';
+import { Command, isComposing } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { InventoryModels } from '../inventory-models.ts';
 import { MovementsPane } from './movements-pane.tsx';
@@ -12,6 +12,8 @@ export interface StockTabProps {
   readonly specAxisLabels?: SpecAxisLabelsInput;
 }
 
+const LABEL = '扫码，或输入款号、拼音';
+
 /** The stock of all products, and the movements behind it. */
 export function StockTab({ models, specAxisLabels }: StockTabProps) {
   const { desk, scanner } = models;
@@ -19,20 +21,23 @@ export function StockTab({ models, specAxisLabels }: StockTabProps) {
   const { keyword } = useStore(stock.store);
   const search = useRef<HTMLInputElement>(null);
   useFocusOnReturn(search, 'stock', desk);
-  useScans(search, {
-    scanner,
-    onScan: (code) => stock.type(code),
-  });
+  useScans(search, { scanner, onScan: (code) => stock.type(code) });
   useEffect(() => void stock.search(), [stock]);
   return (
     <>
-      <ListSearch
-        search={search}
-        first="[data-found] li button"
-        label="扫码，或输入款号、拼音"
+      <Command
+        ref={search}
+        label={LABEL}
+        placeholder={LABEL}
         maxLength={100}
         value={keyword}
         onChange={(text) => stock.type(text)}
+        onKeyDown={(event) => {
+          if (event.key !== 'ArrowDown' || isComposing(event)) return;
+          event.preventDefault();
+          const place = event.currentTarget.closest('main');
+          place?.querySelector<HTMLElement>('[data-found] li button')?.focus();
+        }}
       />
       <StockPane desk={desk} specAxisLabels={specAxisLabels} onLeave={() => search.current?.focus()} />
       <MovementsPane desk={desk} />
