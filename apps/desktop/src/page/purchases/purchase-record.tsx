@@ -110,8 +110,8 @@ interface OrderProps extends PurchaseRecordProps {
 function Order(props: OrderProps) {
   const { desk, order } = props;
   const { isBusy } = useStore(desk.store);
-  const { supplierId, supplierName, finalAmount, paidAmount, returnCredit, unpaidAmount, cancelled } = order;
-  const { settlementTarget: target } = order;
+  const { billNo, supplierId, supplierName, finalAmount, paidAmount, returnCredit, unpaidAmount } = order;
+  const { cancelled, settlementTarget: target } = order;
 
   // What is typed for this order waits until the last one is booked.
   useLayoutEffect(() => {
@@ -123,6 +123,7 @@ function Order(props: OrderProps) {
     void desk.book({
       write: () => account.createPayment({ supplierId, ...payment, clientRequestId, documentTarget: target }),
       success: '进货单付款已记账',
+      leftBill: () => (desk.orders.store.get().chosen?.billNo === billNo ? '' : billNo),
     });
   }
 

@@ -149,32 +149,31 @@ it('whoever goes on pressing after a part came back or was paid books nothing mo
   expect([desk.calls('collect').length, message(desk)]).toEqual([1, '请填写本次收款金额']);
 });
 
-it('what is booked late for one sale leaves the next one in hand as it is, to be paid in turn', async () => {
-  const booked = later<typeof ORIGINAL>();
-  const desk = openSale({
-    collect: () => booked.promise,
-    lookup: async (billNo) => ({ ...ORIGINAL, billNo }),
-  });
-  const collecting = desk.history.submit();
-  await settled();
-  await desk.history.search('SO-20261101-112604-w3d');
-  booked.resolve(ORIGINAL);
-  await collecting;
-  expect([desk.history.original?.billNo, desk.history.figure]).toEqual(['SO-20261101-112604-w3d', 3732]);
-});
+describe('while the next sale is in hand', () => {
+  /** Collects for a sale, and goes on to the next one before the answer. */
+  async function goOn(collected: Promise<typeof ORIGINAL>) {
+    const desk = openSale({ collect: () => collected, lookup: async (billNo) => ({ ...ORIGINAL, billNo }) });
+    const collecting = desk.history.submit();
+    await settled();
+    await desk.history.search('SO-20261101-112604-w3d');
+    return { ...desk, collecting };
+  }
 
-it('a refusal that comes late for one sale names it beside the next one', async () => {
-  const refused = later<typeof ORIGINAL>();
-  const desk = openSale({
-    collect: () => refused.promise,
-    lookup: async (billNo) => ({ ...ORIGINAL, billNo }),
+  it('what is booked late for the last one leaves it as it is, to be paid in turn', async () => {
+    const booked = later<typeof ORIGINAL>();
+    const { history, collecting } = await goOn(booked.promise);
+    booked.resolve(ORIGINAL);
+    await collecting;
+    expect([history.original?.billNo, history.figure]).toEqual(['SO-20261101-112604-w3d', 3732]);
   });
-  const collecting = desk.history.submit();
-  await settled();
-  await desk.history.search('SO-20261101-112604-w3d');
-  refused.reject(new Error('余款已变更'));
-  await collecting;
-  expect(message(desk)).toBe(`${ORIGINAL.billNo}：余款已变更`);
+
+  it('a refusal that comes late names the last one', async () => {
+    const refused = later<typeof ORIGINAL>();
+    const { desk, collecting } = await goOn(refused.promise);
+    refused.reject(new Error('余款已变更'));
+    await collecting;
+    expect(desk.store.get().error).toBe(`${ORIGINAL.billNo}：余款已变更`);
+  });
 });
 
 it('money is collected though the ticket of the sale is still being printed', async () => {
