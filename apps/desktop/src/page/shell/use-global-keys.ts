@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { SCANNED_KEY_MS, ScanDetector } from '../bills/index.ts';
+import { focusWhole } from '../controls/index.ts';
 import { keepKeysUntil } from '../state/index.ts';
 import type { WorkspaceId } from '../workspaces/index.ts';
 import { loadScreen } from './screens.tsx';
@@ -62,8 +63,7 @@ const SEARCH_FIELDS = 'input[type="search"], [role="search"] input:not([type="da
 export function focusSearch(): boolean {
   const fields = [...document.querySelectorAll<HTMLInputElement>(SEARCH_FIELDS)];
   const field = fields.find((each) => each.checkVisibility() && !each.disabled);
-  field?.focus();
-  field?.select();
+  focusWhole(field);
   return field !== undefined;
 }
 

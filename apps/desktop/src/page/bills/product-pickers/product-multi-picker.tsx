@@ -5,6 +5,7 @@ import {
   Button,
   ConfirmationContext,
   Dialog,
+  focusWhole,
   formatDesktopFriendlyError,
   isComposing,
   Messages,
@@ -208,11 +209,6 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
       </Place>
     </Dialog>
   );
-}
-
-function focusWhole(field: HTMLInputElement | undefined): void {
-  field?.focus();
-  field?.select();
 }
 
 interface PriceProps {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { focusWhole } from '../entry/whole-figure.ts';
 import { textWidth } from '../marks/text-width.ts';
 import { variables } from '../variables.ts';
 import { rowAfterKey } from './list-keys.ts';
@@ -73,10 +74,8 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
     // Past the first and the last colour the key is the bill's.
     if (!move || (move.kind === 'colour' && !next)) return;
     event.preventDefault();
-    if (move.kind === 'field') {
-      move.element.focus();
-      move.element.select();
-    } else if (move.kind === 'colours') focusChosen(tabs.current);
+    if (move.kind === 'field') focusWhole(move.element);
+    else if (move.kind === 'colours') focusChosen(tabs.current);
     else if (next) {
       awaited.current = move;
       onChoose(next.id);
