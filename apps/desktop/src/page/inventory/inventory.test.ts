@@ -58,12 +58,13 @@ it('writes another figure after each arrow key, into the next size while there i
   };
   const readFigure = (name: string) => page.getByRole('textbox', { name, exact: true }).inputValue();
   await typeFigures('M307', '藏青M数量', ['3', 'ArrowRight', '2', 'ArrowUp', '1', 'ArrowDown']);
-  expect([await readFigure('藏青M数量'), await readFigure('藏青L数量')]).toEqual(['1', '2']);
+  await expect.poll(() => readFigure('藏青M数量')).toBe('1');
+  expect(await readFigure('藏青L数量')).toBe('2');
   await press(page, 'End', 'ArrowLeft', 'ArrowRight', '4');
-  expect(await readFigure('藏青M数量')).toBe('4');
+  await expect.poll(() => readFigure('藏青M数量')).toBe('4');
   await press(page, 'Enter');
   await typeFigures('W66', 'W66 羊绒围巾数量', ['3', 'ArrowRight', '2']);
-  expect(await readFigure('W66 羊绒围巾数量')).toBe('2');
+  await expect.poll(() => readFigure('W66 羊绒围巾数量')).toBe('2');
   await page.getByRole('button', { name: '清空' }).click();
   await page.getByRole('button', { name: '确认清空' }).click();
 });
