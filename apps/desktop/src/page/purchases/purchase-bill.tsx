@@ -130,7 +130,7 @@ function BillHead(props: PurchaseBillProps) {
         onSelect={choose}
         onCreate={
           onCreateSupplier &&
-          ((searched) => onCreateSupplier({ searched, onCreated: form.life.forBillInHand(chooseCreated) }))
+          ((searched) => onCreateSupplier({ searched, onCreated: form.life.forNewPartner(chooseCreated) }))
         }
       />
       {supplier && <Owed supplier={supplier} />}

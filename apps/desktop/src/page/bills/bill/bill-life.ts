@@ -160,7 +160,7 @@ export class BillLife<Receipt, Content> {
   }
 
   /** The same for a partner who is still to be entered. Whoever is chosen before that is meant in place of him. */
-  forBillInHand<News extends { readonly name: string }>(take: (news: News) => void): (news: News) => boolean {
+  forNewPartner<News extends { readonly name: string }>(take: (news: News) => void): (news: News) => boolean {
     const { choice } = this;
     const taker = this.forEntered(take, ({ name }) => name);
     return (news) => choice === this.choice && taker(news);

@@ -93,7 +93,7 @@ export function BillHeader(props: BillHeaderProps) {
         onCreate={
           onCreateCustomer &&
           ((searched) =>
-            onCreateCustomer({ searched, onCreated: checkout.life.forBillInHand(chooseCreated) }))
+            onCreateCustomer({ searched, onCreated: checkout.life.forNewPartner(chooseCreated) }))
         }
       />
       {balance && <Pill>{balance}</Pill>}
