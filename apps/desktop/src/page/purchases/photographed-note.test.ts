@@ -54,14 +54,13 @@ it('a new product goes to the row that has missed it, unless that has other good
   const hats = { ...missing, place: 2, source: { ...row.source, label: '帽子' } };
   photos.resume({ lines: [{ address: 'data:,' }, missing, hats] });
   photos.choose(2);
-  const takers = [photos.forNewGoods(), photos.forNewGoods()];
+  const take = photos.forNewGoods();
   photos.choose(1);
-  const isTaken = () => takers.shift()?.(record);
   const readGoods = () => photos.store.get().rows.map(({ productId = '' }) => productId);
-  expect(isTaken()).toBe(true);
+  expect(take(record)).toBe(true);
   await expect.poll(readGoods).toEqual(['', 'M307']);
   await photos.chooseSku(2, 'M307-藏青L');
-  expect(isTaken()).toBe(false);
+  expect(take(record)).toBe(false);
 });
 
 it('goods that another till has changed while the rows waited are taken as they are now', async () => {

@@ -379,7 +379,7 @@ describe('the form', () => {
   });
 
   it.each([
-    ['as it was typed', undefined, '30', '30'],
+    ['as it was typed for a new product', undefined, '30', '30'],
     ['as it was typed', COAT, '30', '30'],
     ['as it was emptied', COAT, '', ''],
     ['that he has asked so far', COAT, undefined, '48'],
