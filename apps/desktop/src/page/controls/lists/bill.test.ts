@@ -23,7 +23,9 @@ it('the arrow keys lead through the sizes of a colour and on to the next one', a
     ['ArrowUp', '藏青2XL数量'],
     ['ArrowRight', '藏青2XL单价'],
     ['PageDown', '米白2XL单价'],
-    ['ArrowLeft', '米白2XL数量'],
+    ['ArrowRight', '酒红M数量'],
+    ['PageUp ArrowUp ArrowUp', '藏青2XL数量'],
+    ['PageDown', '米白2XL数量'],
   ] as const) {
     expect(await press(page, keys), keys).toBe(place);
   }

@@ -23,9 +23,14 @@ export function firstSizeOf(sizes: Element): number {
 
 /**
  * Finds the field that an arrow key leads to: up and down through a column and on into the next colour, left to the
- * colours, right through a size and on into the next one. None moves the caret: what is typed next is another figure.
+ * colours, right through a size and on into the next one, also of the next colour. None moves the caret: what is typed
+ * next is another figure.
  */
-export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove | undefined {
+export function moveInMatrix(
+  event: KeyboardEvent,
+  sizes: Element,
+  isLastColour: boolean,
+): MatrixMove | undefined {
   const input = event.target;
   if (!(input instanceof HTMLInputElement) || isComposing(event)) return undefined;
   if (event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return undefined;
@@ -34,10 +39,12 @@ export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove |
   if (row < 0) return undefined;
   const column = rows[row]?.indexOf(input) ?? 0;
   const field = (element: HTMLInputElement | undefined) => element && ({ kind: 'field', element } as const);
+  const beginNextColour = (column: number) =>
+    ({ kind: 'colour', step: 1, row: firstSizeOf(sizes), column }) as const;
 
   switch (event.key) {
     case 'ArrowDown':
-      return field(rows[row + 1]?.[column]) ?? { kind: 'colour', step: 1, row: firstSizeOf(sizes), column };
+      return field(rows[row + 1]?.[column]) ?? beginNextColour(column);
     case 'ArrowUp':
       return field(rows[row - 1]?.[column]) ?? { kind: 'colour', step: -1, row: -1, column };
     case 'PageDown':
@@ -45,7 +52,10 @@ export function moveInMatrix(event: KeyboardEvent, sizes: Element): MatrixMove |
     case 'PageUp':
       return { kind: 'colour', step: -1, row, column };
     case 'ArrowRight':
-      return field(rows[row]?.[column + 1] ?? rows[row + 1]?.[0] ?? input);
+      return (
+        field(rows[row]?.[column + 1] ?? rows[row + 1]?.[0]) ??
+        (isLastColour ? field(input) : beginNextColour(0))
+      );
     case 'ArrowLeft':
       return field(rows[row]?.[column - 1]) ?? { kind: 'colours' };
     default:

@@ -69,7 +69,7 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
   }, [chosen]);
 
   function moveField(event: KeyboardEvent<HTMLDivElement>): void {
-    const move = moveInMatrix(event, event.currentTarget);
+    const move = moveInMatrix(event, event.currentTarget, index === colours.length - 1);
     const next = move?.kind === 'colour' ? colours[index + move.step] : undefined;
     // Past the first and the last colour the key is the bill's.
     if (!move || (move.kind === 'colour' && !next)) return;
