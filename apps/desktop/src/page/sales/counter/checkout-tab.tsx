@@ -23,7 +23,7 @@ import {
   useGivenPictures,
 } from '../../photo-import/index.ts';
 import { useStore } from '../../state/index.ts';
-import { type KnownProduct, PRODUCT_CREATED, type WorkspaceNavigation } from '../../workspaces/index.ts';
+import type { KnownProduct, WantedProduct, WorkspaceNavigation } from '../../workspaces/index.ts';
 import { type Checkout, NO_NEXT_BILL } from '../checkout/checkout.ts';
 import type { SalesDesk } from '../desk/desk.ts';
 import type { CounterRights } from '../desk/rights.ts';
@@ -101,14 +101,12 @@ export function CheckoutTab(props: CheckoutTabProps) {
     [checkout, checkoutSearch, photos, goOn],
   );
 
-  /** Creates a product that a photographed row or the bill is missing. Only the row takes it by itself. */
+  /** Creates a product that a photographed row or the bill is missing, and puts it there. */
   function createProduct(known: KnownProduct): void {
-    const noteCreated = () => {
-      desk.setStatus(PRODUCT_CREATED);
-      void checkoutSearch.readAgain();
-      return true;
-    };
-    onManageProducts?.(isImporting ? photos.forNewGoods() : noteCreated, known);
+    const onCreated: WantedProduct['onCreated'] = isImporting
+      ? photos.forNewGoods()
+      : checkout.life.forNewGoods((product) => void checkoutSearch.takeCreated(product));
+    onManageProducts?.(onCreated, known);
   }
 
   function startNextBill(): void {

@@ -38,7 +38,7 @@ import {
   TableGroup,
 } from '../../controls/index.ts';
 import { usePassing, useStore } from '../../state/index.ts';
-import { PRODUCT_CREATED, type WorkspaceNavigation } from '../../workspaces/index.ts';
+import type { KnownProduct, WorkspaceNavigation } from '../../workspaces/index.ts';
 import { customerBalanceText } from '../desk/customer-balance.ts';
 import { customersOf } from '../desk/customers.ts';
 import type { SalesDesk } from '../desk/desk.ts';
@@ -98,10 +98,11 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
     [exchange, exchangeSearch, goOn, target],
   );
 
-  function noteCreated(): boolean {
-    desk.setStatus(PRODUCT_CREATED);
-    void exchangeSearch.readAgain();
-    return true;
+  function createProduct(known: KnownProduct): void {
+    onManageProducts?.(
+      exchange.life.forNewGoods((product) => void exchangeSearch.takeCreated(product)),
+      known,
+    );
   }
 
   async function submit(): Promise<void> {
@@ -136,7 +137,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           covers={covers}
           lines={lines}
           actions={actions}
-          onCreateProduct={onManageProducts && ((known) => onManageProducts(noteCreated, known))}
+          onCreateProduct={onManageProducts && createProduct}
           onLeave={goOn}
           tools={
             rights.canViewProducts && (
