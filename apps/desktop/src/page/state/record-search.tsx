@@ -31,9 +31,7 @@ export function RecordSearch(props: RecordSearchProps) {
   const { ref, label, placeholder = label, records, store, onDown } = props;
   const { keyword: value } = useStore(store).query;
 
-  /** What is typed next is another search. */
   async function find(key?: globalThis.KeyboardEvent): Promise<void> {
-    ref.current?.select();
     await records.find();
     if (key && records.hasInHand) keepKeysUntil(Promise.resolve(), key);
   }
@@ -51,6 +49,7 @@ export function RecordSearch(props: RecordSearchProps) {
           records.whenShown(() => onDown(event));
         } else if (isPressToSettle(event) && !records.hasInHand) {
           event.preventDefault();
+          event.currentTarget.select();
           keepKeysUntil(find(event.nativeEvent));
         }
       }}

@@ -57,6 +57,7 @@ export function ProductCommand(props: ProductCommandProps) {
       event.key === 'Tab' && suffixKey === 'Tab' && mode === 'keyboard_wedge' && !event.shiftKey;
     if (isSuffix && keyword.trim()) {
       event.preventDefault();
+      event.currentTarget.select();
       submit();
     } else if (event.key === 'ArrowDown') {
       event.preventDefault();
@@ -70,8 +71,6 @@ export function ProductCommand(props: ProductCommandProps) {
       event.preventDefault();
       search.type('');
     }
-    // The submitted text is selected, so that the next one replaces it.
-    if (event.key === 'Enter' || isSuffix) event.currentTarget.select();
   }
 
   return (
