@@ -120,6 +120,7 @@ export function NumberInput({
         {...attributes}
         {...(problem && { 'aria-invalid': true })}
         type="text"
+        data-number
         data-long={text.length > 9 || undefined}
         value={text}
         onChange={(event) => {
