@@ -31,7 +31,7 @@ import {
 import { useStore } from '../state/index.ts';
 import styles from './finance.module.css';
 import type { FinanceDesk } from './finance-desk.ts';
-import { isFigure, MoneyFoot } from './money-foot.tsx';
+import { MoneyFoot } from './money-foot.tsx';
 import type { ExpenseForm } from './money-form.ts';
 import { MoneyRecords } from './money-records.tsx';
 
@@ -65,7 +65,6 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         ref={types}
         label="费用类目"
         onKeyDown={(event) => {
-          if (isFigure(event)) goToAmount();
           // One Ctrl Enter too many after a booking leaves the keys to the next type.
           if (desk.hasJustEnded && isPressToSettle(event)) event.preventDefault();
         }}
@@ -132,6 +131,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         amountNote="¥"
         amountId={amountId}
         amount={amount}
+        takesFigures
         onAmount={(next) => form.store.set({ amount: next })}
         methods={MANUAL_RECEIPT_PAYMENT_METHODS}
         method={method}
