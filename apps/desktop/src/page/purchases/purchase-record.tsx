@@ -123,7 +123,7 @@ function Order(props: OrderProps) {
     void desk.book({
       write: () => account.createPayment({ supplierId, ...payment, clientRequestId, documentTarget: target }),
       success: '进货单付款已记账',
-      leftBill: () => (desk.orders.store.get().chosen?.billNo === billNo ? '' : billNo),
+      changes: billNo,
     });
   }
 
