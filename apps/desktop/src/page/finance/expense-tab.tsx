@@ -120,6 +120,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
           void desk.book({
             write: () => account.voidExpenseDoc(row.billNo),
             success: describeVoid(`已作废费用单 ${row.billNo}`, moneyOf(row)),
+            changes: row.billNo,
           })
         }
       />
