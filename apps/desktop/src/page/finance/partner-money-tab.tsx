@@ -140,6 +140,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         desk={desk}
         search={search}
         isRetail={isTopUp}
+        isBlank={!amount}
         onChoose={(next) => {
           form.choose(next);
           if (next) desk.forgetUnbooked(unnamed);
