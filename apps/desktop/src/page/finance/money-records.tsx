@@ -1,8 +1,9 @@
-import type { ReactNode, Ref } from 'react';
+import { type ReactNode, type Ref, useRef } from 'react';
 import {
   Button,
   type ConfirmationRequest,
   LongList,
+  type LongListHandle,
   Messages,
   Notice,
   PanelHeader,
@@ -48,6 +49,7 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
   const { records } = desk;
   const { query, items, hasMore, chosen, selection } = useStore(records.store);
   const rows = items as readonly Row[];
+  const list = useRef<LongListHandle>(null);
   return (
     <Place ref={ref} label={noun} surface="workspace" accent="finance">
       <PanelHeader title={`近期${noun} (${rows.length})`}>
@@ -56,12 +58,14 @@ export function MoneyRecords<Row extends MoneyRow>(props: MoneyRecordsProps<Row>
           placeholder="单号、备注"
           records={records}
           store={records.store}
+          list={list}
         />
         <HideVoided list={records} />
       </PanelHeader>
       {rows.length > 0 ? (
         <LongList
           key={selection}
+          ref={list}
           look="table"
           label={`${noun}列表`}
           className={className}

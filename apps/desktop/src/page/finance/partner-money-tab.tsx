@@ -124,9 +124,9 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
 
   /** Leads to the next name, which can be typed while the bill is still being booked. */
   function searchAgain(): void {
-    if (!partner && unnamed) {
+    if (!partner) {
       form.refuse(`请先选择${words.partner}`);
-      desk.noteUnbooked(unnamed);
+      if (unnamed) desk.noteUnbooked(unnamed);
       refused.current = unnamed;
     }
     focusWhole(search.current);
