@@ -25,7 +25,12 @@ export function FinanceAdmin(props: FinanceAdminProps) {
   }, [confirmed, tab]);
   useRefresh(desk.readLists);
   const records = useRef<HTMLElement>(null);
-  useScanGuard(records, () => scanner);
+  useScanGuard(
+    records,
+    () => scanner,
+    undefined,
+    () => tab.form.remember(),
+  );
 
   if (tab.kind === 'expense') return <ExpenseTab ref={records} desk={desk} form={tab.form} />;
   return <PartnerMoneyTab {...props} ref={records} desk={desk} tab={tab} />;

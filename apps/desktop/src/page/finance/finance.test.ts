@@ -551,6 +551,21 @@ it('a voided bill is struck out in its open row too', async () => {
   expect(await sum.evaluate((element) => getComputedStyle(element).textDecorationLine)).toBe('line-through');
 });
 
+it('keeps the customer and the amount when a tag is scanned that begins with a letter', async () => {
+  const page = await screens.show('收款');
+  await page.getByRole('option', { name: /陈秀兰/ }).click();
+  await page.getByRole('button', { name: '填入欠款 ¥12,680.00' }).click();
+  const amount = page.getByRole('textbox', { name: '收款金额' });
+  for (const place of [amount, page.getByRole('radio', { name: '微信' })]) {
+    await place.click();
+    await sendKeys(page, [...'K1120', 'Enter']);
+    await expect.poll(() => page.getByRole('searchbox').first().inputValue()).toBe('');
+    await hasKeys(place);
+  }
+  await page.keyboard.press('Control+Enter');
+  await page.getByText('已创建：杭州丽人坊 陈秀兰 ¥12,680.00').waitFor();
+});
+
 it.each(['收款', '费用'])('goods that are scanned leave no amount, and book no money: %s', async (scene) => {
   const page = await screens.show(scene);
   if (scene === '收款') await page.getByRole('option', { name: /陈秀兰/ }).click();

@@ -55,6 +55,12 @@ abstract class MoneyForm<More extends object> {
 
   readonly reset = (): void => this.goOn({});
 
+  /** Answers how to get back to what is filled in. */
+  remember(): () => void {
+    const fields = this.store.get();
+    return () => this.store.set(fields);
+  }
+
   /** Empties the form for the next bill, except for what is typed of it already. */
   private goOn(next: Partial<Fields & More>): void {
     this.store.set({ ...this.empty, ...next });
@@ -174,6 +180,17 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   choose(partner: AdminPartnerItem | undefined): void {
     if (this.store.get().isWholeDebt && partner?.id !== this.partner?.id) this.type(null);
     this.desk.partners.choose(partner);
+  }
+
+  override remember(): () => void {
+    const { partner, desk } = this;
+    const search = desk.search.get();
+    const takeBack = super.remember();
+    return () => {
+      desk.partners.choose(partner);
+      takeBack();
+      desk.search.set(search);
+    };
   }
 
   protected override get partner(): AdminPartnerItem | undefined {
