@@ -48,6 +48,8 @@ export interface SkuNow {
   readonly stock: number | null;
   /** Changes with the stock without telling how much there is. */
   readonly stockMark: string;
+  /** How many counts of it were voided, which has changed the books but moved no goods. */
+  readonly voidedCounts: number;
 }
 
 /** The facts about goods that may have changed since they were put on a bill. */

@@ -9,6 +9,7 @@ import {
   CUSTOMER_ASSET_FLOWS_COMPOSITE_INDEX_CREATE_SQL,
   CUSTOMER_ASSET_FLOWS_REFERENCE_INDEX_CREATE_SQL,
   DEFAULT_STATISTICS_SQL,
+  IS_COUNT_VOID_SQL,
   IS_SALE_CORRECTION_SQL,
   MOBILE_DB_COMPOSITE_INDEX_CREATE_SQL,
   MOBILE_MODEL_CLASSES,
@@ -209,6 +210,11 @@ describe('a query on a hot path', () => {
     ['the SKUs of a product', `product_skus where ${current} and product_business_id = ?`, 'business_id=?'],
     ['the newest customers', `customers where ${live} order by created_at desc limit 50`, 'created_at'],
     ['the movements of a SKU', `stock_movements where ${live} and sku_business_id = ?`, 'business_id=?'],
+    [
+      'the voided counts of SKUs',
+      `stock_movements where tenant_id = ? and ${IS_COUNT_VOID_SQL} and sku_business_id in ${listed}`,
+      'cancellations',
+    ],
     ['the movements of a sale', `stock_movements where ${live} and reference_no = ?`, 'reference_no=?'],
     [
       'the stock of SKUs',

@@ -20,6 +20,8 @@ export interface CartSku {
   readonly stock: number | null;
   /** On a stock count, a digest of the book stock: it tells that the stock has changed, not how much there is. */
   readonly stockMark?: string;
+  /** On a stock count, how many earlier ones were voided when its book stock was read. */
+  readonly voidedCounts?: number;
   /** Stands where no price has been set: of a base unit in a catalogue, of the unit shown on a bill. */
   readonly defaultPrice: number | null;
   /** The price that the partner paid last, for the unit shown. */
