@@ -1102,10 +1102,12 @@ it('nothing moves when prices arrive, and who is typing goes on typing', async (
 });
 
 it('a refused sale and a look at another workspace leave everything where it was', async () => {
-  const page = await openCounter('一单商品', { submit: () => Promise.reject(new Error('库存不足')) });
+  const page = await openCounter('一单商品', {
+    submit: () => Promise.reject(new Error('备注长度不能超过 500 字')),
+  });
   await field(page, '备注').fill('改发顺丰');
   await press(page, 'Control+Enter');
-  await page.getByRole('alert').getByText('库存不足').waitFor();
+  await page.getByRole('alert').getByText('备注长度不能超过 500 字').waitFor();
   const expectField = (label: string) =>
     expect.poll(() => page.evaluate(() => document.activeElement?.closest('label')?.textContent)).toBe(label);
   await expectField('备注');

@@ -38,6 +38,10 @@ export class DroppedKeys {
     this.lastAt = performance.now();
   }
 
+  get isUntold(): boolean {
+    return this.text.trim() !== '';
+  }
+
   private get bill(): HearingBill | undefined {
     return [...this.bills].find((each) => each.isInSight());
   }

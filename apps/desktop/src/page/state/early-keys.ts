@@ -55,6 +55,8 @@ export function dropEarlyKeys(): void {
   forget();
 }
 
+/** Whether somebody types on who hasn't read yet why it is given up. */
+export const isTypingUnread = (): boolean => dropped.isUntold;
 /** Names what was given up beside a bill, word by word, once the hands pause. */
 export const hearDroppedKeys = dropped.hear;
 /** Names with them what was typed before, has taken effect, and is taken back. */

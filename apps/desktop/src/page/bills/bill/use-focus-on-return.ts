@@ -1,10 +1,14 @@
 import { type RefObject, useEffect } from 'react';
-import { type Desk, UNSEEN_MS } from '../../state/index.ts';
+import { type Desk, isTypingUnread, UNSEEN_MS } from '../../state/index.ts';
+
+/** What a refusal may name of the fields of a foot, whose labels say more: 实收（含原单）. */
+const FIELD_NAME = /优惠|积分|实[收付退]|日期|备注/;
 
 /**
  * A workspace that was left and is opened again has the keys where they were, a new one in its search. Work that is
  * done gives them back as well: the button that began it was off meanwhile, and has lost them. After a failure it has
- * them again by itself, for another try, but a field of the foot that has led there gets them back to be corrected.
+ * them again by itself, for another try, or a field of the foot that it names, to be corrected. Nothing else leads there: a
+ * quantity for the next customer would become the payment of this one.
  */
 export function useFocusOnReturn(
   search: RefObject<HTMLInputElement | null>,
@@ -16,15 +20,16 @@ export function useFocusOnReturn(
     const workspace = search.current?.closest('main');
     if (!workspace) return;
     let last: HTMLElement | undefined;
-    let before: EventTarget | null = null;
-    const note = ({ target, relatedTarget }: FocusEvent): void => {
+    const note = ({ target }: FocusEvent): void => {
       if (target instanceof HTMLInputElement) last = target;
-      before = relatedTarget;
     };
-    const leadBack = (): void => {
+    const leadToRefused = (): void => {
       const { isBusy, error } = store.get();
+      const [name] = FIELD_NAME.exec(error) ?? [];
+      if (!name || isBusy || isTypingUnread()) return;
       const foot = document.activeElement?.closest('[data-corner]')?.parentElement;
-      if (error && !isBusy && before instanceof HTMLElement && foot?.contains(before)) before.focus();
+      const labels = [...(foot?.querySelectorAll('label') ?? [])];
+      labels.find(({ textContent }) => textContent.includes(name))?.control?.focus();
     };
     const takeKeys = (): void => {
       // A button that went off keeps the keys for a moment, though it can't use them.
@@ -39,7 +44,7 @@ export function useFocusOnReturn(
     const unsubscribe = store.subscribe(() => {
       const { isBusy, error } = store.get();
       if (wasBusy && !isBusy && !error) setTimeout(takeKeys);
-      if (error) setTimeout(leadBack, UNSEEN_MS);
+      if (error) setTimeout(leadToRefused, UNSEEN_MS);
       wasBusy = isBusy;
     });
     return () => {
