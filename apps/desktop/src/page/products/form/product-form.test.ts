@@ -95,11 +95,12 @@ describe('the colours and sizes', () => {
     expect(specsOf(applyQuickAttributeToSkus(rows(...before), axis, name))).toEqual(after);
   });
 
-  it('that are ticked complete the rows and drop the unfinished ones', () => {
+  it('that are ticked complete the rows, without unfinished ones and new ones that were unticked', () => {
     const merged = mergeChosenSpecs(rows('红/S', '蓝/', '/'), ['红', '黑'], ['S', 'M']);
     expect(specsOf(merged)).toEqual(['红/S', '红/M', '黑/S', '黑/M']);
-    const grown = mergeChosenSpecs(merged, ['红'], ['XL', 'XS']);
-    expect(specsOf(grown)).toEqual(['红/XS', '红/S', '红/M', '红/XL', '黑/S', '黑/M']);
+    const stored = createProductEditDraft(COAT).skus;
+    const corrected = mergeChosenSpecs([...stored, ...merged.slice(2)], ['白', '黑'], ['XL', 'M']);
+    expect(specsOf(corrected)).toEqual(['红/S', '红/M', '黑/M', '黑/XL', '白/M', '白/XL']);
     const plain = mergeChosenSpecs([], ['红'], []);
     expect([plain, mergeChosenSpecs(plain, ['红'], ['S'])].map(specsOf)).toEqual([['红/均码'], ['红/S']]);
     const [first] = merged;

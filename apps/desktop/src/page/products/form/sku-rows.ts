@@ -114,26 +114,18 @@ export function changeSkuRow(row: SkuDraftRow, fields: Partial<SkuDraftRow>): Sk
   return { ...row, ...fields, typedPrices };
 }
 
-/**
- * Keeps the complete rows and adds every pair of the chosen names that they lack. A new row that stood for goods without
- * sizes, or without colours, gives way to those.
- */
+/** The rows for every pair of the chosen names. Those that exist stay, chosen or not. */
 export function mergeChosenSpecs(
   rows: SkuDraftRows,
   colors: readonly string[],
   sizes: readonly string[],
 ): SkuDraftRows {
-  const isMeant = ({ businessId, colorName, sizeName }: SkuDraftRow): boolean =>
-    businessId !== undefined ||
-    !(
-      (colors.length > 0 && isReservedSkuAttributeName(colorName)) ||
-      (sizes.length > 0 && isReservedSkuAttributeName(sizeName))
-    );
-  const kept = rows.filter((row) => isCompleteRow(row) && isMeant(row));
-  const keys = new Set(kept.map(skuPairKey));
   const pairs = orOnly(colors, COLOR_NAME).flatMap((colorName) =>
     orOnly(sizes, SIZE_NAME).map((sizeName) => ({ colorName, sizeName })),
   );
+  const chosen = new Set(pairs.map(skuPairKey));
+  const kept = rows.filter((row) => row.businessId !== undefined || chosen.has(skuPairKey(row)));
+  const keys = new Set(kept.map(skuPairKey));
   const missing = pairs.filter((pair) => !keys.has(skuPairKey(pair)));
   return sortSkusForDisplay([...kept, ...missing.map((pair) => ({ ...emptySkuDraft, ...pair }))]);
 }
