@@ -17,6 +17,8 @@ export interface MediaImagesProps {
   /** True when there are more pictures than may stay, so that the user must choose one. */
   readonly mustChoose?: boolean;
   readonly onError: (message: string) => void;
+  /** Told why a picture was not added, and of nothing once the next one is tried. Without it `onError` is. */
+  readonly onLost?: (reason: string) => void;
 }
 
 export const NO_PICTURE = '这不是照片，请选择 JPG、PNG 或 WebP 图片';
@@ -27,6 +29,7 @@ const MOST_OF_A_POST = 3;
 /** The pictures of a product or of a post, to add to and to remove from. */
 export function MediaImages(props: MediaImagesProps) {
   const { images, scope, busy, setBusy, onChange, canAdd = true, mustChoose, onError } = props;
+  const { onLost = onError } = props;
   const latest = useRef(images);
   const addresses = useAddresses(scope === 'product' ? images : NONE, onError);
 
@@ -37,9 +40,9 @@ export function MediaImages(props: MediaImagesProps) {
 
   async function add(file: File | undefined): Promise<void> {
     if (busy || !onChange) return;
-    if (!file) return onError(NO_PICTURE);
+    if (!file) return onLost(NO_PICTURE);
     setBusy?.(true);
-    onError('');
+    onLost('');
     try {
       const asset = await account.uploadImage({
         scope,
@@ -49,7 +52,7 @@ export function MediaImages(props: MediaImagesProps) {
       });
       onChange([...latest.current, referenceOf(asset)]);
     } catch (cause) {
-      onError(formatDesktopFriendlyError(cause, '上传失败'));
+      onLost(formatDesktopFriendlyError(cause, '上传失败'));
     } finally {
       setBusy?.(false);
     }

@@ -453,6 +453,25 @@ it('puts another picture in place of the one that a product has', async () => {
   ]);
 });
 
+it('waits for the picture of a new product, unless the user wants none any more', async () => {
+  const uploads = [Promise.reject(new Error('上传图片需要联网')), new Promise<never>(() => undefined)];
+  uploads[0]?.catch(() => undefined);
+  const page = await screens.show('添加商品', { uploadImage: () => uploads.shift() as Promise<never> });
+  const file = { name: '图.png', mimeType: 'image/png', buffer: Buffer.from('picture') };
+  await page.keyboard.type('A1');
+  await page.locator('input[type=file]').setInputFiles(file);
+  const lost = page.getByText('商品还没保存：上传图片需要联网');
+  await lost.waitFor();
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await page.locator('input[type=file]').setInputFiles(file);
+  await lost.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: '保存商品' }).click();
+  await page.getByText('图片还在上传，传完就保存').waitFor();
+  expect(await screens.calls('saveProduct')).toEqual([]);
+  await page.getByRole('button', { name: '不要图片' }).click();
+  await expect.poll(() => screens.calls('saveProduct')).toMatchObject([[{ code: 'A1' }]]);
+});
+
 it('has the user choose when a colleague has changed the one picture too', async () => {
   const [own, theirs] = ['5f0c1d52-8a3b-4c1e-9f6d-2b7a4e8c1d03', '5f0c1d52-8a3b-4c1e-9f6d-2b7a4e8c1d04'];
   let stored = M307;

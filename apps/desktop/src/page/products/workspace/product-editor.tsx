@@ -104,6 +104,7 @@ export function ProductEditor(props: ProductEditorProps) {
         </PanelBody>
         <Messages>
           {messages}
+          <MissingPicture form={form} next={cornerId} />
           <ScannedTag form={form} />
         </Messages>
       </Place>
@@ -129,6 +130,25 @@ export function ProductEditor(props: ProductEditorProps) {
         </Toolbar>
       </Settle>
     </>
+  );
+}
+
+/** Says what keeps the product from being saved, and lets it go without. */
+function MissingPicture({ form, next }: { readonly form: ProductForm; readonly next: string }) {
+  const { isUploading, lostPicture } = useStore(form.store);
+  const { isBusy } = useStore(form.desk.store);
+  const giveUp = (): void => {
+    form.giveUpPicture();
+    document.getElementById(next)?.focus();
+  };
+  if (!lostPicture && !(isUploading && isBusy)) return null;
+  return (
+    <Notice tone={lostPicture ? 'error' : 'warning'}>
+      <p>{lostPicture ? `商品还没保存：${lostPicture}` : '图片还在上传，传完就保存'}</p>
+      <Button size="sm" data-ends-waiting onClick={giveUp}>
+        不要图片
+      </Button>
+    </Notice>
   );
 }
 
