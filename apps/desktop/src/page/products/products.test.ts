@@ -330,7 +330,7 @@ it('keeps its barcode when another tag is scanned, and says whose that is', asyn
   await expect.poll(() => barcode.inputValue()).toBe('6900000000021');
   await page.getByLabel('款号').focus();
   await sendKeys(page, [...'6900000000022', 'Enter']);
-  await page.getByRole('button', { name: '换成这个条码' }).click();
+  await page.getByRole('button', { name: '用作条码' }).click();
   await expect.poll(() => barcode.inputValue()).toBe('6900000000022');
 
   await page.getByRole('button', { name: '取消' }).click();

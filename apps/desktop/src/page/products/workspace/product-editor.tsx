@@ -152,7 +152,7 @@ function MissingPicture({ form, next }: { readonly form: ProductForm; readonly n
   );
 }
 
-/** Asks about a scanned tag: that of another product waits until this one is saved, a new one may replace the old. */
+/** Asks about a scanned tag: that of another product waits until this one is saved, a new one may be meant for it. */
 function ScannedTag({ form }: { readonly form: ProductForm }) {
   const scanned = useStore(form.store, (state) => state.scanned);
   if (!scanned) return null;
@@ -163,9 +163,9 @@ function ScannedTag({ form }: { readonly form: ProductForm }) {
         <p>{`刚扫的是 ${codes.join('、')} 的吊牌，请先保存或取消这一款`}</p>
       ) : (
         <>
-          <p>{`刚扫的 ${barcode} 不是这款的条码`}</p>
+          <p>{`刚扫的 ${barcode} 还没有商品，是这款的条码吗？`}</p>
           <Button size="sm" onClick={() => form.takeBarcode(barcode)}>
-            换成这个条码
+            用作条码
           </Button>
         </>
       )}
