@@ -1,0 +1,46 @@
+import { createContext, use } from 'react';
+import { createPortal } from 'react-dom';
+import { Banner, Button, Notice } from '../controls/index.ts';
+import { usePassingError } from './use-passing-error.ts';
+
+interface Elsewhere {
+  /** The name of the workspace that was left. */
+  readonly left: string;
+  /** The line over the one that is shown in its place. */
+  readonly line: Element;
+}
+
+/** Set for a screen while another workspace is shown. */
+export const ElsewhereContext = createContext<Elsewhere | null>(null);
+
+interface UnreadNoticeProps {
+  readonly error: string;
+  /** Stays until somebody says that he has seen it. */
+  readonly stays?: boolean;
+  readonly onRead: () => void;
+}
+
+/** What came to nothing. Whoever leaves the workspace before he can have read it is told wherever he is. */
+export function UnreadNotice({ error, stays = false, onRead }: UnreadNoticeProps) {
+  const elsewhere = use(ElsewhereContext);
+  usePassingError(stays || elsewhere ? '' : error, onRead);
+  if (!error) return null;
+  const answer = (
+    // The keys stay where the next bill begins.
+    <Button size="sm" onMouseDown={(event) => event.preventDefault()} onClick={onRead}>
+      知道了
+    </Button>
+  );
+  if (elsewhere) {
+    return createPortal(
+      <Banner tone="warning" actions={answer}>{`「${elsewhere.left}」${error}`}</Banner>,
+      elsewhere.line,
+    );
+  }
+  return (
+    <Notice tone="error">
+      {stays ? <p>{error}</p> : error}
+      {stays && answer}
+    </Notice>
+  );
+}
