@@ -55,6 +55,15 @@ export function dropEarlyKeys(): void {
   forget();
 }
 
+/**
+ * What is typed from now on is for what comes next: the search behind a saved form, or the bill that a preorder becomes.
+ * Nothing that is typed before a refusal was seen corrects what stays.
+ */
+export async function goOnBehind(work: Promise<boolean>): Promise<void> {
+  keepKeysUntil(work);
+  if (!(await work)) dropEarlyKeys();
+}
+
 /** Whether somebody types on who hasn't read yet why it is given up. */
 export const isTypingUnread = (): boolean => dropped.isUntold;
 /** Names what was given up beside a bill, word by word, once the hands pause. */

@@ -1,7 +1,7 @@
 import type { PointsFlow } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import type { CustomerAssetFlowType } from '@marwinto/shared/finance';
-import { useEffect, useLayoutEffect } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import {
   Button,
   Field,
@@ -28,6 +28,8 @@ export interface PointsPartProps {
 export function PointsPart({ form, canAdjust, till, revision, onFailed }: PointsPartProps) {
   const { points, amount, remark } = useStore(form.store);
   const { isBusy, status, error } = useStore(form.desk.store);
+  /** Drawn anew once it is on its way, the form leaves the keys to the search. */
+  const [sent, setSent] = useState(0);
   const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: news are read again.
@@ -41,12 +43,15 @@ export function PointsPart({ form, canAdjust, till, revision, onFailed }: Points
   if (!points) return null;
 
   async function submit(): Promise<void> {
-    await form.submit();
+    const adjusting = form.submit();
+    if (!form.unsaved) setSent(sent + 1);
+    await adjusting;
     onFailed(form.desk.store.get().error);
   }
 
   return (
     <FormPart
+      key={sent}
       title="积分"
       notes={<p>{`现有 ${quantityText(points.balance)} 分`}</p>}
       onSubmit={() => void submit()}

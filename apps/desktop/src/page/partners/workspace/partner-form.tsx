@@ -37,17 +37,17 @@ export function PartnerForm({ archive, partner, canEdit, nameField }: PartnerFor
 
   /**
    * Enter leads from a new partner's name to the phone number, and to the name if that is missing. Else it saves him, and
-   * leaves the form.
+   * leaves the form, also where the button is off because nothing has changed.
    */
   function leadOn(event: KeyboardEvent<HTMLElement>): void {
     const { key, target } = event;
-    const isEnter = key === 'Enter' && !event.ctrlKey && !event.metaKey && !isComposing(event);
-    if (!isNew || !isEnter || !(target instanceof HTMLInputElement)) return;
+    if (key !== 'Enter' || isComposing(event) || !(target instanceof HTMLInputElement)) return;
     event.preventDefault();
+    const isLeft = !event.ctrlKey && !event.metaKey;
     const next = target.name === 'name' ? 'phone' : 'name';
     const field = target.form?.elements.namedItem(next);
-    if (!fields[next].trim() && field instanceof HTMLElement) field.focus();
-    else void archive.save({ isLeft: true });
+    if (isNew && isLeft && !fields[next].trim() && field instanceof HTMLElement) field.focus();
+    else void archive.save({ isLeft });
   }
 
   return (

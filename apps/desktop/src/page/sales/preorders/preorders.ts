@@ -30,7 +30,7 @@ import {
   reopenedDealOf,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { dropEarlyKeys, keepKeysUntil, PagedList, Store } from '../../state/index.ts';
+import { dropEarlyKeys, goOnBehind, PagedList, Store } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import type { ActivePreorder, SaveInDoubt } from '../checkout/checkout-state.ts';
 import type { Redemption } from '../checkout/settlement.ts';
@@ -101,7 +101,7 @@ export class Preorders {
       this.store.set({ inspected });
       this.noteSeen(inspected);
     });
-    await leadOn(inspecting);
+    await goOnBehind(inspecting);
   }
 
   isInHand(requestId: string): boolean {
@@ -130,7 +130,7 @@ export class Preorders {
       if (!(await checkout.clearCompletedAttemptForNewBill())) return false;
       return await desk.run('取单失败', () => this.pick(requestId));
     }, '正在取单…');
-    await leadOn(picking);
+    await goOnBehind(picking);
   }
 
   private async pick(requestId: string): Promise<void> {
@@ -358,12 +358,6 @@ export class Preorders {
     }
     void desk.readPreorderCount();
   }
-}
-
-/** What is typed meanwhile is for what this leads to: the preorder that is shown, or the bill that it becomes. */
-async function leadOn(work: Promise<boolean>): Promise<void> {
-  keepKeysUntil(work);
-  if (!(await work)) dropEarlyKeys();
 }
 
 /** Null when the server has no such preorder waiting, undefined while it can't be asked. */
