@@ -499,6 +499,15 @@ it('searches for whatever is typed behind a click that leads to no field', async
   }
 });
 
+it('searches for a name that is typed behind a day and Enter, and for no such day', async () => {
+  const page = await screens.show('客户');
+  await choose(page, CHEN.name);
+  await page.getByRole('tab', { name: '往来对账' }).click();
+  await page.getByLabel('开始日期').click();
+  await page.keyboard.type('12-20\n12-21\nzmq', { delay: 75 });
+  await expect.poll(() => page.getByRole('searchbox').first().inputValue()).toBe('zmq');
+});
+
 it('takes no scanned goods for a name', async () => {
   const page = await screens.show('客户');
   await choose(page, CHEN.name);

@@ -56,6 +56,7 @@ export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attri
         {...WHOLE_FIGURE}
         {...attributes}
         ref={field}
+        data-day
         type="text"
         value={text}
         onChange={(event) => {
@@ -72,9 +73,13 @@ export function DayInput({ value, onChange, onFocus, onBlur, onKeyDown, ...attri
         onKeyDown={(event: KeyboardEvent<HTMLInputElement>) => {
           // At once: the same key may lead elsewhere, and a field that is left takes what it holds.
           if (event.key === 'Escape') flushSync(() => setTyped(undefined));
-          // Before the form is submitted: it must ask for the day that the field shows.
-          if (event.key === 'Enter' && !isComposing(event) && !take()) event.preventDefault();
-          else onKeyDown?.(event);
+          if (event.key === 'Enter' && !isComposing(event)) {
+            // Before the form is submitted: it must ask for the day that the field shows.
+            if (!flushSync(take)) return event.preventDefault();
+            // The next day takes its place.
+            event.currentTarget.select();
+          }
+          onKeyDown?.(event);
         }}
         onBlur={(event) => {
           setHasKeys(false);
