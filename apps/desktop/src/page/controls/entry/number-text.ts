@@ -15,13 +15,18 @@ export type TypedNumber =
 const WIDE_CHARACTERS = /[！-～]/g;
 const WIDE_OFFSET = 0xfee0;
 
-/** An input method in Chinese writes １２。５ for 12.5; 1,250元 and 12件 come from a message or a table. */
+/**
+ * An input method in Chinese writes １２。５ for 12.5, and a finger beside the point 12,5; 1,250元 and 12件 come from a message
+ * or a table.
+ */
 function plainText(text: string): string {
   return text
     .replace(WIDE_CHARACTERS, (wide) => String.fromCharCode(wide.charCodeAt(0) - WIDE_OFFSET))
     .replaceAll('。', '.')
     .replace(/[−–]/g, '-')
-    .replace(/[,\s¥￥]/g, '')
+    .replace(/[\s¥￥]/g, '')
+    .replace(/(?<!^0),(?=\d{3}(?!\d))/g, '')
+    .replaceAll(',', '.')
     .replace(/(?<=\d)[元块件]$/, '');
 }
 
