@@ -77,8 +77,7 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
     void desk.readPreorderCount();
     await desk.readCounter();
     await Promise.all([
-      checkout.bill.readStock(),
-      exchange.given.readStock(),
+      ...[checkout.bill, ...exchange.bills].map((bill) => bill.readStock()),
       // The customer may have spent points at another till.
       desk.readPoints(checkout),
       desk.readPoints(exchange),
