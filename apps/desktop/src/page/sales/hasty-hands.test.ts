@@ -448,6 +448,16 @@ it('one piece is taken, however often Enter is pressed before it is there', asyn
   expect(await field(page, 'W66 羊绒围巾数量').inputValue()).toBe('1');
 });
 
+it('the pieces of goods in sizes are taken, though Enter was pressed once more for their name', async () => {
+  const page = await openCounter('新的一单');
+  await type(page, 'M307');
+  await press(page, 'Enter Enter');
+  await type(page, '3');
+  await press(page, 'Enter');
+  await page.getByText('1 款 · 3 件').waitFor();
+  await expect.poll(() => focused(page)).toBe('扫码或搜索商品');
+});
+
 it.each([
   ['新的一单', 'submit'],
   ['退换货', 'createSalesExchange'],

@@ -33,12 +33,12 @@ export function moveOnBill(
   if (place < 0) return;
 
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const { bill, product } = findLine(line, bills);
   if (event.key === 'Escape' || (event.key === 'Enter' && isField)) {
     event.preventDefault();
-    leave();
+    if (event.key === 'Escape' || !bill?.isNamedAgain(event.timeStamp)) leave();
   } else if (step) {
     event.preventDefault();
-    const { bill, product } = findLine(line, bills);
     const index = bill?.lines.findIndex(({ productId }) => productId === product) ?? -1;
     const neighbour = bill?.lines[index + step];
     const lines = linesOf(line.parentElement);
