@@ -92,7 +92,7 @@ it('counts by the keys alone, looks again at what was sold, and saves', async ()
   // Whoever hasn't seen the question gives no answer.
   await typeBlindly(page, ['Enter', 'Enter'], next);
   await readMessage(page);
-  await press(page, 'Tab', 'Enter');
+  await press(page, 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');
   await page.keyboard.type('79');
   await press(page, 'Control+Enter', 'Control+Enter');

@@ -1,4 +1,5 @@
 import { formatSkuDrifts, inventoryBookReviewKey, SNAPSHOT_DRIFT_ALERT_COPY } from '@marwinto/shared/stock';
+import type { KeyboardEvent } from 'react';
 import { Button, Notice, Toolbar } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import styles from '../inventory.module.css';
@@ -13,12 +14,16 @@ export function DriftNotice({ form }: { readonly form: CheckForm }) {
   const currentBook = inventoryBookReviewKey(drifts);
   const recountWarned = currentBook === reviewedBook;
   const { title, intro, footer } = SNAPSHOT_DRIFT_ALERT_COPY[recountWarned ? 'confirm' : 'recount'];
+  /** Enter gives the only answer to the first question. The second one books the count. */
+  const answer = ({ key, ctrlKey }: KeyboardEvent) => {
+    if (key === 'Enter' && !ctrlKey && !recountWarned && !isSubmitting) form.goBack();
+  };
   return (
     <Notice tone="warning">
       <h3>{title}</h3>
       <p>{intro}</p>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
-      <ul ref={takeKeys} className={styles.drifts} tabIndex={0}>
+      <ul ref={takeKeys} className={styles.drifts} tabIndex={0} onKeyDown={answer}>
         {drifts.map((line) => (
           <li key={line.lineId}>
             <b>{line.productCode}</b> {formatSkuDrifts(line).join('，')}
