@@ -14,7 +14,7 @@ import {
   Pill,
   Place,
 } from '../../controls/index.ts';
-import { DeskMessages, type Till, useOnce, useStore } from '../../state/index.ts';
+import { DeskMessages, keepKeysUntil, type Till, useOnce, useStore } from '../../state/index.ts';
 import { PointsForm } from '../balances/customer-points.ts';
 import { OpeningBalanceForm } from '../balances/opening-balance.ts';
 import { OpeningBalancePart } from '../balances/opening-balance-part.tsx';
@@ -53,6 +53,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
   const revision = useStore(store, (state) => state.revision);
   const { isBusy } = useStore(desk.store);
   const nameField = useRef<HTMLInputElement>(null);
+  const openingField = useRef<HTMLInputElement>(null);
   const parts = useOnce(() => ({
     opening: new OpeningBalanceForm(partner),
     points: new PointsForm(partner.id),
@@ -79,6 +80,11 @@ export function PartnerDetail(props: PartnerDetailProps) {
     if (error && !isOpen.current) desk.setError(`${name}${work}：${error}`);
   }
 
+  async function correctOpening(): Promise<void> {
+    await parts.opening.open();
+    focusSoon(openingField);
+  }
+
   function edit(): void {
     if (view !== 'info') archive.show('info');
     focusSoon(nameField);
@@ -92,7 +98,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
           rights.canEdit && (
             <>
               {view === 'info' && (
-                <Button {...action} onClick={() => void parts.opening.open()}>
+                <Button {...action} onClick={() => keepKeysUntil(correctOpening())}>
                   调整期初余额
                 </Button>
               )}
@@ -133,6 +139,7 @@ export function PartnerDetail(props: PartnerDetailProps) {
         )}
         <OpeningBalancePart
           form={parts.opening}
+          field={openingField}
           onAdjusted={() => {
             // An error may say that the opening balance keeps the partner from being deleted.
             desk.store.set({ error: '', status: `${name}期初余额已调整并重述历史账款` });
