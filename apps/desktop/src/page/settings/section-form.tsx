@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
-import { Button, FormPart, Notice, Pill } from '../controls/index.ts';
-import { useDelayed, useStore } from '../state/index.ts';
+import { Button, FormPart, Pill } from '../controls/index.ts';
+import { UnreadNotice, useDelayed, useStore } from '../state/index.ts';
 import type { Settings } from './settings.ts';
 import { SETTINGS_FORMS, type ServerSection } from './settings-forms.ts';
 import type { SettingsValues } from './settings-values.ts';
@@ -75,7 +75,7 @@ export function SectionForm<Section extends ServerSection>(props: SectionFormPro
         change: (change) => settings.change(section, change),
         disabled,
       })}
-      <Notice tone="error">{message}</Notice>
+      <UnreadNotice error={message} onRead={() => settings.store.set({ refusal: undefined })} />
     </FormPart>
   );
 }

@@ -542,6 +542,18 @@ it.each(['before', 'after'])(
   },
 );
 
+it('tells whoever has left at once that a setting was not saved', async () => {
+  const page = await screens.show('首页', {
+    saveDevicePreferences: () => Promise.reject(new Error('磁盘已满')),
+  });
+  await page.getByText('今日净销售额').waitFor();
+  await page.keyboard.press('Control+8');
+  await page.getByRole('button', { name: '打印与扫码' }).click();
+  await page.getByLabel('条码前缀').fill('岚');
+  for (const key of ['Control+Enter', 'Enter', 'Control+0']) await page.keyboard.press(key);
+  await page.getByText('「设置」磁盘已满').waitFor();
+});
+
 it('shows a product that was created from the home screen, and puts it on no bill that has missed another one', async () => {
   const product = findProduct('W66');
   const page = await screens.show('首页', {

@@ -12,7 +12,7 @@ import {
   Sheet,
   WHOLE_FIGURE,
 } from '../../controls/index.ts';
-import { type Till, useStore } from '../../state/index.ts';
+import { type Till, UnreadNotice, useStore } from '../../state/index.ts';
 import type { PointsForm } from './customer-points.ts';
 
 export interface PointsPartProps {
@@ -85,7 +85,7 @@ export function PointsPart({ form, canAdjust, till, revision, onFailed }: Points
         </Fields>
       )}
       <Notice>{status}</Notice>
-      <Notice tone="error">{error}</Notice>
+      <UnreadNotice error={error} onRead={() => form.desk.setError('')} />
       <Sheet label="积分流水">
         <tbody>
           {points.flows.map((flow) => (

@@ -3,7 +3,6 @@ import {
   Button,
   leadFieldsToCorner,
   Messages,
-  Notice,
   PanelBody,
   PanelHeader,
   Pill,
@@ -12,7 +11,7 @@ import {
   Toolbar,
   Total,
 } from '../../controls/index.ts';
-import { useStore } from '../../state/index.ts';
+import { UnreadNotice, useStore } from '../../state/index.ts';
 import type { Settings } from '../settings.ts';
 import { PrinterPart } from './printer-part.tsx';
 import { isNetworkTransport, lacksPrinter } from './printers.ts';
@@ -63,7 +62,10 @@ export function DeviceSection({ settings }: { readonly settings: Settings }) {
           <ScannerPart settings={settings} />
         </PanelBody>
         <Messages>
-          <Notice tone="error">{refusal?.section === 'device' ? refusal.message : ''}</Notice>
+          <UnreadNotice
+            error={refusal?.section === 'device' ? (refusal.message ?? '') : ''}
+            onRead={() => settings.store.set({ refusal: undefined })}
+          />
         </Messages>
       </Place>
       <Settle
