@@ -882,6 +882,11 @@ it('a customer who is refunded owes nothing, whatever sum is typed; what he does
   await expect.poll(() => corner(page).textContent()).toContain('应退款¥');
   await paidOut.fill('5');
   await expect.poll(() => corner(page).textContent()).toContain('实退 5.00，记账 26.95');
+  await field(page, 'W66 羊绒围巾数量').fill('2000');
+  await page.getByRole('radio', { name: '换出' }).click();
+  await scan(page, 'T118');
+  await field(page, 'T118 纯棉圆领T恤数量').fill('253');
+  await expect.poll(() => corner(page).textContent()).toMatch(/实退 5\.00，记账 .+超库存/);
 });
 
 it('a sale that was voided on another day is shown as such, and offers no second void', async () => {
