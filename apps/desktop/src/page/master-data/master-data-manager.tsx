@@ -216,6 +216,8 @@ function RenamedEntry({ data, renamed, disabled }: RenamedEntryProps) {
       <FigureText
         framed
         autoFocus
+        // What is typed now is the new name, which all products with it get.
+        onFocus={(event) => event.target.select()}
         aria-label={`编辑${data.noun}名称`}
         maxLength={LONGEST_NAME}
         value={renamed.name}

@@ -134,7 +134,8 @@ it('goes on with a name that is typed further while it is saved', async () => {
     .getByRole('button', { name: '重命名' })
     .press('Enter');
   const name = page.getByRole('textbox', { name: '编辑客户标签名称' });
-  await name.fill('半年');
+  await name.waitFor();
+  await page.keyboard.type('半年');
   await name.press('Enter');
   await page.keyboard.type('结');
   saved.resolve({ ok: true });
