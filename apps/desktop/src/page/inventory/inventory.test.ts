@@ -141,6 +141,9 @@ it('leads a scan to the size on its tag, out of whatever field it was typed into
   await scarf.fill('');
   await scarf.blur();
   expect(await scarf.inputValue()).toBe('84');
+  await scarf.focus();
+  await press(page, 'Backspace', '8', '3');
+  expect(await scarf.inputValue()).toBe('83');
 });
 
 it.each(['新的盘点', '新的调拨'])(
