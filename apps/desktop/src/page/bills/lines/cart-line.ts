@@ -99,6 +99,11 @@ export function shownPriceOf(line: CartLine, sku: CartSku): number | null {
   return line.priceBySku[sku.skuBusinessId] ?? sku.defaultPrice;
 }
 
+/** Whether the price of a purchase was taken away on purpose, because nobody knows yet what the goods cost. */
+export function isPriceEmptied({ scene, priceBySku, priceEditedBySku }: CartLine, skuId: string): boolean {
+  return isPurchase(scene) && priceEditedBySku?.[skuId] === true && priceBySku[skuId] === undefined;
+}
+
 export function createCartLine(product: PickerProduct, scene: BillScene, initialQty?: number): CartLine {
   const { packUnitName, packRatio, skus } = product;
   const isMulti = product.specMode === 'multi';

@@ -152,7 +152,7 @@ export function batchUpdateCartLinePrice(
   });
 }
 
-/** Sets one price for the SKUs of a line. Null leaves them without a price, because 0 would be a price too. */
+/** Sets one price for the SKUs of a line. Null leaves them without one, as `isPriceEmptied` tells: 0 would be a price too. */
 export function setCartLinePrice(
   lines: CartLines,
   productId: string,
@@ -164,13 +164,14 @@ export function setCartLinePrice(
   if (price !== null) {
     return batchUpdateCartLinePrice(lines, productId, Object.fromEntries([...ids].map((id) => [id, price])));
   }
-  const without = <Value>(values: Readonly<Record<string, Value>> = {}) =>
-    Object.fromEntries(Object.entries(values).filter(([id]) => !ids.has(id)));
   return changeLine(lines, productId, (each) => ({
     ...each,
     skus: each.skus.map((sku) => (ids.has(sku.skuBusinessId) ? { ...sku, defaultPrice: null } : sku)),
-    priceBySku: without(each.priceBySku),
-    priceEditedBySku: without(each.priceEditedBySku),
+    priceBySku: Object.fromEntries(Object.entries(each.priceBySku).filter(([id]) => !ids.has(id))),
+    priceEditedBySku: {
+      ...each.priceEditedBySku,
+      ...Object.fromEntries([...ids].map((id) => [id, true as const])),
+    },
   }));
 }
 

@@ -7,6 +7,7 @@ import {
   type BillScene,
   type CartLine,
   type CartSku,
+  isPriceEmptied,
   isPurchase,
   onePiecePriceOf,
   packRatioInUse,
@@ -165,18 +166,19 @@ function priceRow(
   });
   // A price of 0 means that none is set yet. Taken as it is, the goods would be traded for nothing.
   const isUnpriced = !hasPrice(line.scene, sku);
+  const isEmptied = preserves && isPriceEmptied(line, previousId);
   const catalogEntry = line.catalogDefaultPriceBySku[skuBusinessId];
   return {
     sku: {
       skuBusinessId,
       ...specNamesOf(sku),
       stock: sku.stock,
-      defaultPrice: isUnpriced ? null : priced.defaultDisplayPrice,
+      defaultPrice: isUnpriced || isEmptied ? null : priced.defaultDisplayPrice,
       historyPrice: historyPriceOf(sku, unit.to),
     },
     quantity: convertQuantity(line, previous(line.qtyBySku) ?? (isSingle ? 1 : 0), unit),
-    price: isUnpriced && !priced.preservedManualEdit ? null : priced.displayPrice,
-    isEdited: priced.preservedManualEdit,
+    price: isEmptied || (isUnpriced && !priced.preservedManualEdit) ? null : priced.displayPrice,
+    isEdited: isEmptied || priced.preservedManualEdit,
     catalogPrice: catalogEntry === undefined ? rounded(sku.catalogPiecePrice) : catalogEntry,
   };
 }

@@ -4,8 +4,10 @@ import {
   type CartLine,
   type CartLines,
   changeLine,
+  isPriceEmptied,
   isPurchase,
   numbersBySku,
+  shownPriceOf,
   typedPriceOf,
 } from '../lines/index.ts';
 import { applyQuoteToCartLine } from './apply-quote.ts';
@@ -37,6 +39,26 @@ export function mergeQuotesIntoCartLines(
     if (quote) return applyQuoteToCartLine(line, quote, preservePriceEdits, customerId);
     return requested.has(line.productId) ? failed(line, MISSING_QUOTE) : line;
   });
+}
+
+/**
+ * The lines at the prices that hold now, and the first of them that had others. How the goods are packed is told before it
+ * changes, so such a line waits.
+ */
+export function followPriceChanges(
+  lines: CartLines,
+  quotes: readonly PartnerProductQuote[],
+  customerId: string,
+): { readonly lines: CartLines; readonly repriced: CartLine | undefined } {
+  const quoted = mergeQuotesIntoCartLines(lines, quotes, true, customerId);
+  const followed = lines.map((line, index) => {
+    const next = quoted[index] ?? line;
+    const isSame = line.skus.every(
+      (sku) => shownPriceOf(line, sku) === (next.priceBySku[sku.skuBusinessId] ?? null),
+    );
+    return isSame || next.pack?.ratio !== line.pack?.ratio ? line : next;
+  });
+  return { lines: followed, repriced: followed.find((line, index) => line !== lines[index]) };
 }
 
 export function markCartLinesQuoteLoading(lines: CartLines, productIds: readonly string[]): CartLines {
@@ -95,7 +117,8 @@ export function prepareCartLinesForCustomerSwitch(
         sellByPack: line.sellByPack,
         packRatio: line.pack?.ratio,
       });
-      return { ...sku, defaultPrice, historyPrice: null };
+      const isEmptied = isPriceEmptied(line, sku.skuBusinessId);
+      return { ...sku, defaultPrice: isEmptied ? null : defaultPrice, historyPrice: null };
     });
     const { priceEditedBySku = {}, packEdited = false, formerPrice: _, isBoughtAgain, ...rest } = line;
     const isPaper = isPurchase(line.scene) && !isBoughtAgain;
