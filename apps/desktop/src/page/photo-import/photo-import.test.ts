@@ -105,6 +105,17 @@ it('leads to the goods where they are uncertain, and offers first what the paper
   await expect.poll(() => focused(page)).toContain('核对并填入空白单据');
 });
 
+it('takes figures behind a click on a row for its quantity, or search for goods that are still unknown', async () => {
+  const page = await screens.show('送货单');
+  await page.getByText('3 行要核对').waitFor();
+  await rows(page).getByText('T118 纯棉圆领T恤').click();
+  await page.keyboard.type('60', { delay: 80 });
+  await expect.poll(() => field(page, /基础数量/).inputValue()).toBe('60');
+  await rows(page).getByText('F596').click();
+  await page.keyboard.type('88', { delay: 80 });
+  expect(await page.getByLabel('扫码或搜索商品').inputValue()).toBe('88');
+});
+
 it('says what is not taken over, and fills nothing while a return may be among the goods', async () => {
   const page = await screens.show('送货单', { recognizeDocument: async () => NOTE.slice(11) });
   await rows(page).getByText('退货，不填入进货单').waitFor();

@@ -26,7 +26,7 @@ const PRICE_DECIMALS = 8;
 /** The row in hand: what stands on the paper, and what it becomes on the bill. */
 export function RowFields({ photos, row }: RowFieldsProps) {
   const { place, source, productId = '', sku, proposals = [], quantity, price } = row;
-  useStore(photos.search.store, ({ found }) => found);
+  const { keyword } = useStore(photos.search.store);
   const { offered } = photos;
   const goods = useMemo(() => indexGoods(offered), [offered]);
   const unit = goods.get(sku)?.product.baseUnitName;
@@ -53,6 +53,8 @@ export function RowFields({ photos, row }: RowFieldsProps) {
       </Gauge>
       <Gauge label="基础数量" note={unit}>
         <NumberInput
+          // As long as goods are searched for, figures may be their number.
+          data-figures={(sku && !keyword) || undefined}
           value={quantity}
           decimals={QUANTITY_DECIMALS}
           disabled={!isGoods(row)}
