@@ -180,6 +180,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   choose(partner: AdminPartnerItem | undefined): void {
     if (this.store.get().isWholeDebt && partner?.id !== this.partner?.id) this.type(null);
     this.desk.partners.choose(partner);
+    if (partner) this.desk.search.set({ stage: 'named' });
   }
 
   override remember(): () => void {
