@@ -76,8 +76,10 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
           current={labelOf(expenseType)}
           onChange={(name) => {
             const chosen = EXPENSE_TYPE_PICKER_VALUES.find((type) => labelOf(type) === name);
-            if (chosen) form.store.set({ expenseType: chosen });
-            if (chosen !== expenseType || !desk.hasJustEnded) goToAmount();
+            // One Enter too many after a booking leaves the keys to the next type. Figures are the amount from here, too.
+            if (!chosen || chosen === expenseType) return;
+            form.store.set({ expenseType: chosen });
+            goToAmount();
           }}
         />
       </Place>

@@ -372,6 +372,24 @@ it.each([['Control+Enter'], ['Enter']])(
   },
 );
 
+it('books an expense under the type that arrow keys choose behind one Enter too many, however late that comes', async () => {
+  const page = await screens.show('费用');
+  await page.clock.install();
+  await page.locator('[aria-current="page"]').focus();
+  await page.keyboard.type('86', { delay: 75 });
+  await page.keyboard.press('Control+Enter');
+  await page.getByText(/已登记/).waitFor();
+  await page.clock.runFor('00:05');
+  for (const key of ['Enter', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.type('87', { delay: 75 });
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => screens.calls('createExpense')).toHaveLength(2);
+  expect(await screens.calls('createExpense')).toMatchObject([
+    [{ expenseType: 'rent' }],
+    [{ expenseType: 'utilities' }],
+  ]);
+});
+
 it('takes the next name behind a double press, though the receipt was refused before its second one', async () => {
   const refusals = [new Error('数据库忙')];
   const page = await screens.show('收款', {
