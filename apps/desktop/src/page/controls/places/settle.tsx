@@ -52,7 +52,7 @@ function holdCorner(event: MouseEvent<HTMLElement>): void {
 function handleKey(event: KeyboardEvent<HTMLElement>): void {
   const { target, currentTarget } = event;
   if (isPressToSettle(event)) pressCorner(event);
-  else if (isOwnField(target, currentTarget) && !event.defaultPrevented) {
+  else if (leadsOn(target, currentTarget) && !event.defaultPrevented) {
     leadToCorner(event);
     if (event.defaultPrevented && target === document.activeElement) leadToMissing(currentTarget);
   }
@@ -63,9 +63,12 @@ function leadToMissing(foot: HTMLElement): void {
   [...foot.querySelectorAll('input')].find(({ value, disabled }) => !value && !disabled)?.focus();
 }
 
-/** A field of a form is left to that: Enter submits it. */
-function isOwnField(target: EventTarget, foot: HTMLElement): boolean {
-  return target instanceof HTMLInputElement && !target.form && foot.contains(target);
+/** A field of a form is left to that: Enter submits it. A payment that was clicked has nothing more to do for Enter. */
+function leadsOn(target: EventTarget, foot: HTMLElement): boolean {
+  if (!(target instanceof Element && foot.contains(target))) return false;
+  return target instanceof HTMLInputElement
+    ? !target.form
+    : target.matches('[role="radio"][aria-checked="true"]');
 }
 
 function pressCorner(event: KeyboardEvent<HTMLElement>): void {
