@@ -299,12 +299,13 @@ export class PartnerArchive implements ResumableForm<ArchiveDraft>, Hand {
   async delete({ partnerType, id }: AdminPartnerItem): Promise<void> {
     const { desk, list, store } = this;
     if (desk.isBusy) return;
-    await this.write(`${this.noun}已删除`, async () => {
+    const deleting = this.write(`${this.noun}已删除`, async () => {
       await account.deletePartner(partnerType, id);
       store.set(UNTOUCHED);
       list.choose(undefined);
       await list.retry();
     });
+    await goOnBehind(deleting);
   }
 
   private async write(success: string, work: () => Promise<void>): Promise<boolean> {

@@ -77,7 +77,8 @@ export function PartnerDetail(props: PartnerDetailProps) {
 
   /** Whoever has gone on meanwhile no longer sees the form that says it. */
   function tellFailure(work: string, error: string): void {
-    if (error && !isOpen.current) desk.setError(`${name}${work}：${error}`);
+    const subject = `${name}${work}`;
+    if (error && !isOpen.current) desk.tellOutcome(subject, { warning: `${subject}：${error}` }, '');
   }
 
   async function correctOpening(): Promise<void> {
