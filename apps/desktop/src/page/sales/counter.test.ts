@@ -1119,14 +1119,14 @@ it.each(['新的一单', '退换货'])(
 
 it('a refused sale and a look at another workspace leave everything where it was', async () => {
   const page = await openCounter('一单商品', {
-    submit: () => Promise.reject(new Error('备注长度不能超过 500 字')),
+    submit: () => Promise.reject(new Error('实收金额不能大于应收金额')),
   });
   await field(page, '备注').fill('改发顺丰');
   await press(page, 'Control+Enter');
-  await page.getByRole('alert').getByText('备注长度不能超过 500 字').waitFor();
+  await page.getByRole('alert').getByText('实收金额不能大于应收金额').waitFor();
   const expectField = (label: string) =>
     expect.poll(() => page.evaluate(() => document.activeElement?.closest('label')?.textContent)).toBe(label);
-  await expectField('备注');
+  await expectField('实收');
   await field(page, '优惠').focus();
   for (const isHidden of [true, false]) {
     await page.locator('main').evaluate(async (main, hidden) => {

@@ -1,14 +1,14 @@
 import { type RefObject, useEffect } from 'react';
 import { type Desk, isTypingUnread, UNSEEN_MS } from '../../state/index.ts';
 
-/** What a refusal may name of the fields of a foot, whose labels say more: 实收（含原单）. */
-const FIELD_NAME = /优惠|积分|实[收付退]|日期|备注/;
+/** The sums that a refusal may name. The labels of their fields say more: 实收（含原单）. */
+const SUM = /优惠|实[收付退]/;
 
 /**
  * A workspace that was left and is opened again has the keys where they were, a new one in its search. Work that is
  * done gives them back as well: the button that began it was off meanwhile, and has lost them. After a failure it has
- * them again by itself, for another try, or a field of the foot that it names, to be corrected. Nothing else leads there: a
- * quantity for the next customer would become the payment of this one.
+ * them again by itself, for another try, or the field of a sum that the refusal names, to be corrected. No other refusal
+ * leads to one: a quantity for the next customer would become the payment of this one.
  */
 export function useFocusOnReturn(
   search: RefObject<HTMLInputElement | null>,
@@ -25,7 +25,7 @@ export function useFocusOnReturn(
     };
     const leadToRefused = (): void => {
       const { isBusy, error } = store.get();
-      const [name] = FIELD_NAME.exec(error) ?? [];
+      const [name] = SUM.exec(error) ?? [];
       if (!name || isBusy || isTypingUnread()) return;
       const foot = document.activeElement?.closest('[data-corner]')?.parentElement;
       const labels = [...(foot?.querySelectorAll('label') ?? [])];
