@@ -57,7 +57,7 @@ export function AfterSaleFoot({ desk, history, sale, mayReturn }: AfterSaleFootP
           isWaiting={!canSubmit || isBusy || figure === null || !isSeen}
           onClick={({ currentTarget }) => {
             if (figure === null) currentTarget.closest('section')?.querySelector('input')?.focus();
-            if (canSubmit && isSeen) void history.submit(confirm);
+            if (canSubmit) void history.submit(confirm, isSeen);
           }}
         />
       }

@@ -246,11 +246,18 @@ export class SalesHistory {
     await this.write(sale.billNo, () => account.voidReceipt(sale.billNo, receiptNo), '收款已作废');
   }
 
-  /** The corner: collects, or asks for a quote, or does what the quote says. */
-  async submit(confirm: Confirm | null = null): Promise<void> {
+  /** The corner: collects, or asks for a quote, or does what the quote says once somebody can have seen it. */
+  async submit(confirm: Confirm | null = null, isSeen = true): Promise<void> {
     const { original, desk, work } = this;
     const { awaiting } = this.store.get();
-    if (!original || desk.isBusy || this.isAsking) return;
+    if (!original) return;
+    if (this.isAsking || !isSeen) {
+      // Whoever presses twice without looking goes on to the next customer.
+      const { billNo } = original;
+      desk.refusals.set({ [billNo]: `${billNo}：还没有入账，请核对金额后再确认一次` });
+      return;
+    }
+    if (desk.isBusy) return;
     if (this.figure === null) {
       // A second press after a return must not hide the amount to pay out.
       const { status } = desk.store.get();
@@ -304,6 +311,7 @@ export class SalesHistory {
       work === this.work &&
       replacement === this.store.get().replacement &&
       quantity === (this.figure ?? returnQuantity);
+    this.isAsking = true;
     const isQuoted = await this.act(
       billNo,
       () =>
@@ -312,6 +320,7 @@ export class SalesHistory {
           : account.previewReturn(billNo, quantity),
       isMeant,
     );
+    this.isAsking = false;
     if (isQuoted && isMeant()) this.store.set({ awaiting: billNo });
   }
 
