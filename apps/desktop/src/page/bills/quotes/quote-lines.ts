@@ -42,8 +42,8 @@ export function mergeQuotesIntoCartLines(
 }
 
 /**
- * The lines at the prices that hold now, and the first of them that had others. How the goods are packed is told before it
- * changes, so such a line waits.
+ * The lines at the prices that hold now, and the first of them that had others. Goods that go back keep theirs: it is what
+ * was paid for them. How the goods are packed is told before it changes, so such a line waits.
  */
 export function followPriceChanges(
   lines: CartLines,
@@ -53,9 +53,11 @@ export function followPriceChanges(
   const quoted = mergeQuotesIntoCartLines(lines, quotes, true, customerId);
   const followed = lines.map((line, index) => {
     const next = quoted[index] ?? line;
-    const isSame = line.skus.every(
-      (sku) => shownPriceOf(line, sku) === (next.priceBySku[sku.skuBusinessId] ?? null),
-    );
+    const goesBack = line.scene === 'salesReturn' || line.scene === 'purchaseReturn';
+    const isSame = line.skus.every((sku) => {
+      const price = shownPriceOf(line, sku);
+      return price === (next.priceBySku[sku.skuBusinessId] ?? null) || (goesBack && price !== null);
+    });
     return isSame || next.pack?.ratio !== line.pack?.ratio ? line : next;
   });
   return { lines: followed, repriced: followed.find((line, index) => line !== lines[index]) };

@@ -567,6 +567,17 @@ describe('a price that is changed while its goods lie on the bill', () => {
     expect(soldAt(desk)).toEqual([price]);
   });
 
+  it('is none for goods that come back', async () => {
+    const { exchange } = openDesk(dearer);
+    const scarf = fromAdminProduct(findProduct('W66'));
+    await exchange.handleAddExchangeProduct(scarf, 'return');
+    await exchange.handleAddExchangeProduct(scarf, 'exchange');
+    await settled();
+    await Promise.all(exchange.bills.map((bill) => bill.readStock()));
+    const prices = exchange.bills.map(({ scene, lines }) => [scene, lines[0]?.priceBySku['W66-']]);
+    expect(Object.fromEntries(prices)).toEqual({ salesReturn: 35.5, salesExchange: 71 });
+  });
+
   it('leaves a sale alone that may be booked', async () => {
     const desk = openDesk({ ...dearer, submit: () => Promise.reject(new Error(CUT_OFF)) });
     await desk.take('W66');
