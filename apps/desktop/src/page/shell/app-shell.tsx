@@ -5,7 +5,7 @@ import { use, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { account, onAccountEvent } from '../account.ts';
 import { RetailPendingBanner, SyncNoticesBanner } from '../banners/index.ts';
 import { Banner, Button, ConfirmationContext, ConfirmationProvider, WindowFrame } from '../controls/index.ts';
-import { EarlyKeysNotice, ElsewhereContext, type Till, useDelayed, useStore } from '../state/index.ts';
+import { EarlyKeysNotice, SightContext, type Till, useDelayed, useStore } from '../state/index.ts';
 import {
   DEFAULT_WORKSPACE,
   enterWorkspace,
@@ -219,7 +219,7 @@ function AppShellSession({
           <div key={id} className={styles.view} hidden={id !== current}>
             <ScreenOf
               id={id}
-              lineElsewhere={id === current ? null : line}
+              elsewhere={id === current ? null : line}
               till={till}
               session={session}
               settings={readLoadableValue(settings)}
@@ -242,18 +242,18 @@ function whyClosed({ label, permission }: Workspace): string {
 interface ScreenOfProps extends ScreenProps {
   readonly id: WorkspaceId;
   /** Tells what has failed here, while another workspace is shown. */
-  readonly lineElsewhere: Element | null;
+  readonly elsewhere: Element | null;
   readonly till: Till | undefined;
   readonly register: ReturnType<typeof useRefreshes>['register'];
 }
 
-function ScreenOf({ id, lineElsewhere: line, till, register, ...props }: ScreenOfProps) {
+function ScreenOf({ id, elsewhere, till, register, ...props }: ScreenOfProps) {
   const registerOwn = useCallback((refresh: Refresh) => register(id, refresh), [register, id]);
   const screen = useStore(loadedScreens, (screens) => screens[id]);
-  const elsewhere = useMemo(() => line && { left: findWorkspace(id).label, line }, [id, line]);
+  const sight = useMemo(() => ({ workspace: findWorkspace(id).label, elsewhere }), [id, elsewhere]);
   if (!screen || (screen.needsTill && !till)) return null;
   return (
-    <ElsewhereContext value={elsewhere}>
+    <SightContext value={sight}>
       <RefreshContext value={registerOwn}>
         {screen.needsTill ? (
           till && <screen.Component {...props} till={till} />
@@ -261,7 +261,7 @@ function ScreenOf({ id, lineElsewhere: line, till, register, ...props }: ScreenO
           <screen.Component {...props} />
         )}
       </RefreshContext>
-    </ElsewhereContext>
+    </SightContext>
   );
 }
 

@@ -22,6 +22,8 @@ export interface DeskState {
   /** Set when the write has succeeded but the lists could not be read after it. */
   readonly refreshError: string;
   readonly conflict: (ConflictAnswers & { readonly info: CommandAttemptConflictInfo }) | undefined;
+  /** The workspace that has shown its messages last, because several may share a desk. */
+  readonly shownIn: string;
 }
 
 export interface DeskRun {
@@ -67,7 +69,7 @@ const QUIET = { error: '', status: '', refreshError: '', conflict: undefined } a
  * begins.
  */
 export class Desk implements Reporters {
-  readonly store = new Store<DeskState>({ ...QUIET, isBusy: false, isSharing: false });
+  readonly store = new Store<DeskState>({ ...QUIET, isBusy: false, isSharing: false, shownIn: '' });
   /**
    * What was refused to recorded bills, by their names. Whoever has confirmed it may serve the next customer by then: it
    * is told beside his goods until somebody can have read it, or the bill is changed after all.

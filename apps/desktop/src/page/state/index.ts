@@ -24,7 +24,7 @@ export * from './request-id.ts';
 export * from './retail-recovery.ts';
 export * from './store.ts';
 export * from './till.ts';
-export { ElsewhereContext, UnreadNotice } from './unread-notice.tsx';
+export { SightContext, UnreadNotice } from './unread-notice.tsx';
 export * from './use-answer.ts';
 export * from './use-delayed.ts';
 export * from './use-kept-form.ts';

@@ -3,15 +3,14 @@ import { createPortal } from 'react-dom';
 import { Banner, Button, Notice } from '../controls/index.ts';
 import { usePassingError } from './use-passing-error.ts';
 
-interface Elsewhere {
-  /** The name of the workspace that was left. */
-  readonly left: string;
-  /** The line over the one that is shown in its place. */
-  readonly line: Element;
+interface Sight {
+  readonly workspace: string;
+  /** The line over another workspace, while that one is shown. */
+  readonly elsewhere: Element | null;
 }
 
-/** Set for a screen while another workspace is shown. */
-export const ElsewhereContext = createContext<Elsewhere | null>(null);
+/** Whether a screen is in sight. */
+export const SightContext = createContext<Sight>({ workspace: '', elsewhere: null });
 
 interface UnreadNoticeProps {
   readonly error: string;
@@ -22,7 +21,7 @@ interface UnreadNoticeProps {
 
 /** What came to nothing. Whoever leaves the workspace before he can have read it is told wherever he is. */
 export function UnreadNotice({ error, stays = false, onRead }: UnreadNoticeProps) {
-  const elsewhere = use(ElsewhereContext);
+  const { workspace, elsewhere } = use(SightContext);
   usePassingError(stays || elsewhere ? '' : error, onRead);
   if (!error) return null;
   const answer = (
@@ -33,8 +32,8 @@ export function UnreadNotice({ error, stays = false, onRead }: UnreadNoticeProps
   );
   if (elsewhere) {
     return createPortal(
-      <Banner tone="warning" actions={answer}>{`「${elsewhere.left}」${error}`}</Banner>,
-      elsewhere.line,
+      <Banner tone="warning" actions={answer}>{`「${workspace}」${error}`}</Banner>,
+      elsewhere,
     );
   }
   return (
