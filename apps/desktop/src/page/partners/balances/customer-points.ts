@@ -45,6 +45,11 @@ export class PointsForm implements RecordPart<Adjustment> {
     return [EMPTY, unsettled].some((known) => isSame(typed, known)) ? undefined : typed;
   }
 
+  /** All that is left to be said is why. */
+  get lacksReason(): boolean {
+    return this.delta !== 0 && !this.typed.remark.trim();
+  }
+
   subscribe(listener: () => void): () => void {
     return subscribeAll([this.store, this.desk.store], listener);
   }
@@ -63,15 +68,14 @@ export class PointsForm implements RecordPart<Adjustment> {
 
   async submit(): Promise<void> {
     const { customerId, desk, request, store } = this;
-    const { typed, unsettled } = this;
+    const { typed, unsettled, delta } = this;
     const { amount, remark } = typed;
     const { points: before } = store.get();
     // After a success the same key does nothing: an error in its place would have the user adjust again.
     const isDone = desk.store.get().status !== '' && !amount && !remark;
     if (desk.isBusy || isDone) return;
-    const delta = Number(amount.trim());
-    if (delta === 0 || !Number.isSafeInteger(delta)) return desk.refuse('请输入非零整数积分调整值', store);
-    if (!remark.trim()) return desk.refuse('请填写积分调整原因', store);
+    if (delta === 0) return desk.refuse('请输入非零整数积分调整值', store);
+    if (this.lacksReason) return desk.refuse('请填写积分调整原因', store);
     const adjust = async (): Promise<void> => {
       await account.adjustCustomerPoints({
         customerId,
@@ -101,6 +105,12 @@ export class PointsForm implements RecordPart<Adjustment> {
     this.goOn(unsettled);
     this.desk.store.set({ error: '', status: isNext ? '上一次调整已确认，现在填的还没有调整' : ADJUSTED });
     void this.load();
+  }
+
+  /** 0 for what is no whole number. */
+  private get delta(): number {
+    const delta = Number(this.typed.amount.trim());
+    return Number.isSafeInteger(delta) ? delta : 0;
   }
 
   private get typed(): Adjustment {

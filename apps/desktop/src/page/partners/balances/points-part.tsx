@@ -1,7 +1,7 @@
 import type { PointsFlow } from '@marwinto/shared/bridge';
 import { formatMoment } from '@marwinto/shared/calendar';
 import type { CustomerAssetFlowType } from '@marwinto/shared/finance';
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import {
   Button,
   Field,
@@ -30,6 +30,7 @@ export function PointsPart({ form, canAdjust, till, revision, onFailed }: Points
   const { isBusy, status, error } = useStore(form.desk.store);
   /** Drawn anew once it is on its way, the form leaves the keys to the search. */
   const [sent, setSent] = useState(0);
+  const reasonField = useRef<HTMLInputElement>(null);
   const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: news are read again.
@@ -45,6 +46,7 @@ export function PointsPart({ form, canAdjust, till, revision, onFailed }: Points
   async function submit(): Promise<void> {
     const adjusting = form.submit();
     if (!form.unsaved) setSent(sent + 1);
+    else if (form.lacksReason) reasonField.current?.focus();
     await adjusting;
     onFailed(form.desk.store.get().error);
   }
@@ -76,6 +78,7 @@ export function PointsPart({ form, canAdjust, till, revision, onFailed }: Points
           </Field>
           <Field label="原因" size="l">
             <input
+              ref={reasonField}
               autoComplete="off"
               maxLength={200}
               value={remark}
