@@ -1,7 +1,7 @@
 import { formatSkuDrifts, inventoryBookReviewKey, SNAPSHOT_DRIFT_ALERT_COPY } from '@marwinto/shared/stock';
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, use } from 'react';
 import { Button, Notice, Toolbar } from '../../controls/index.ts';
-import { useStore } from '../../state/index.ts';
+import { SightContext, UnreadNotice, useStore } from '../../state/index.ts';
 import styles from '../inventory.module.css';
 import type { CheckForm } from './check-form.ts';
 
@@ -9,7 +9,12 @@ import type { CheckForm } from './check-form.ts';
 export function DriftNotice({ form }: { readonly form: CheckForm }) {
   const { drifts, reviewedBook } = useStore(form.review);
   const { isSubmitting } = useStore(form.store);
+  const { elsewhere } = use(SightContext);
   if (drifts.length === 0) return null;
+  if (elsewhere) {
+    const forget = () => form.review.set({ drifts: [] });
+    return <UnreadNotice error="盘点期间库存有变动，盘点单还没有保存" onRead={forget} />;
+  }
   const action = { disabled: isSubmitting };
   const currentBook = inventoryBookReviewKey(drifts);
   const recountWarned = currentBook === reviewedBook;
