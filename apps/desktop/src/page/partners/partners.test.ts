@@ -60,9 +60,9 @@ it('searches for the next customer by what is typed behind Enter', async () => {
 
 const typeOn = async (page: Page, key: string) => {
   await page.keyboard.press(key);
-  await page.keyboard.type('周', { delay: 75 });
+  await page.keyboard.type('zhou', { delay: 75 });
   const search = page.getByRole('searchbox');
-  await expect.poll(() => search.inputValue()).toBe('周');
+  await expect.poll(() => search.inputValue()).toBe('zhou');
   // The customer from before comes back.
   await search.fill('');
 };
