@@ -6,6 +6,7 @@ import {
   FormPart,
   leadFieldsToCorner,
   Messages,
+  Notice,
   OfferedNames,
   PanelBody,
   PanelHeader,
@@ -26,7 +27,7 @@ export interface ArrivalFormProps {
 /** A post as it is written: pictures first. */
 export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
   const { isBusy } = useStore(arrivals.desk.store);
-  const { title, description, marketplace, category, shopAddress, images } = draft;
+  const { title, description, marketplace, category, shopAddress, images, lostPicture } = draft;
   const heading = draft.id ? '编辑新款' : '发布新款';
   return (
     <Place label={heading} surface="workspace" onKeyDown={leadFieldsToCorner}>
@@ -40,6 +41,7 @@ export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
             setBusy={arrivals.desk.setBusy}
             onChange={(next) => arrivals.edit({ images: next })}
             onError={arrivals.desk.setError}
+            onLost={(reason) => arrivals.edit({ lostPicture: reason })}
           />
         </FormPart>
         <FormPart title="介绍">
@@ -94,6 +96,14 @@ export function ArrivalForm({ arrivals, draft }: ArrivalFormProps) {
         </FormPart>
       </PanelBody>
       <Messages>
+        {lostPicture && (
+          <Notice tone="error">
+            <p>{`有一张图片没有加上：${lostPicture}`}</p>
+            <Button size="sm" onClick={() => arrivals.edit({ lostPicture: '' })}>
+              不要这张
+            </Button>
+          </Notice>
+        )}
         <DeskMessages desk={arrivals.desk} />
       </Messages>
     </Place>
@@ -117,7 +127,7 @@ export function ArrivalFormFoot({
           label={isChanged ? '有修改未发布' : draft.id ? '没有修改' : '新款'}
           action={draft.id ? '保存新款' : '发布新款'}
           disabled={isBusy}
-          isWaiting={problemOf(draft) !== undefined}
+          isWaiting={Boolean(draft.lostPicture || problemOf(draft))}
           onClick={() => void arrivals.publish()}
         />
       }

@@ -44,6 +44,26 @@ it('publishes a post with one to three pictures, once', async () => {
   expect(second).toEqual(first);
 });
 
+it('publishes no post without the picture that failed, unless the user wants none', async () => {
+  const page = await screens.show('看新款', {
+    uploadImage: async ({ fileName }) => {
+      if (fileName === '2.png') throw new Error('上传图片需要联网');
+      return { id: fileName } as never;
+    },
+  });
+  await page.getByRole('button', { name: '发布新款' }).click();
+  await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
+  await page.locator('input[type=file]').setInputFiles({ ...PICTURE, name: '1.png' });
+  await page.getByRole('button', { name: '移除' }).waitFor();
+  await page.locator('input[type=file]').setInputFiles({ ...PICTURE, name: '2.png' });
+  await page.getByText('有一张图片没有加上：上传图片需要联网').waitFor();
+  await page.getByRole('button', { name: '发布新款' }).last().click();
+  expect(await screens.calls('saveArrival')).toEqual([]);
+  await page.getByRole('button', { name: '不要这张' }).click();
+  await page.getByRole('button', { name: '发布新款' }).last().click();
+  await page.getByText('新款已发布').waitFor();
+});
+
 /** Publishes a post that is on its way until it is answered. */
 async function publish() {
   const answered = Promise.withResolvers<void>();

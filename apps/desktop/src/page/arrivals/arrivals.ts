@@ -33,6 +33,8 @@ export interface ArrivalDraft {
   readonly category: string;
   readonly shopAddress: string;
   readonly images: readonly MediaReference[];
+  /** Why the last picture was not added. Nothing is published until another one is, or the user wants none. */
+  readonly lostPicture?: string;
 }
 
 export type ArrivalQuery = Pick<ArrivalFeedFilter, 'daysAgo' | 'marketplace' | 'category'>;
@@ -142,7 +144,7 @@ export class Arrivals implements ResumableForm<KeptPost> {
   async publish(): Promise<void> {
     const { desk, store } = this;
     const { draft } = store.get();
-    if (!draft || desk.isBusy) return;
+    if (!draft || draft.lostPicture || desk.isBusy) return;
     const problem = problemOf(draft);
     if (problem) return desk.refuse(problem, store);
     const { id } = draft;
