@@ -92,6 +92,10 @@ it('counts by the keys alone, looks again at what was sold, and saves', async ()
   // Whoever hasn't seen the question gives no answer.
   await typeBlindly(page, ['Enter', 'Enter'], next);
   await readMessage(page);
+  // Whoever only tries once more is asked again.
+  await press(page, 'Control+Enter', 'Control+Enter');
+  await expectFocus(page, '账面：84 → 83（−1）');
+  await readMessage(page);
   await press(page, 'Enter');
   await expectFocus(page, 'W66 羊绒围巾数量');
   await page.keyboard.type('79');

@@ -1,5 +1,5 @@
 import { formatSkuDrifts, inventoryBookReviewKey, SNAPSHOT_DRIFT_ALERT_COPY } from '@marwinto/shared/stock';
-import { type KeyboardEvent, use } from 'react';
+import { type KeyboardEvent, use, useEffect, useRef } from 'react';
 import { Button, Notice, Toolbar } from '../../controls/index.ts';
 import { SightContext, UnreadNotice, useStore } from '../../state/index.ts';
 import styles from '../inventory.module.css';
@@ -10,6 +10,11 @@ export function DriftNotice({ form }: { readonly form: CheckForm }) {
   const { drifts, reviewedBook } = useStore(form.review);
   const { isSubmitting } = useStore(form.store);
   const { elsewhere } = use(SightContext);
+  const list = useRef<HTMLUListElement>(null);
+  // The question takes the keys each time. Tab leads on to its answers, so that a key that is held can't give one.
+  useEffect(() => {
+    if (!isSubmitting) list.current?.focus();
+  }, [isSubmitting]);
   if (drifts.length === 0) return null;
   if (elsewhere) {
     const forget = () => form.review.set({ drifts: [] });
@@ -28,7 +33,7 @@ export function DriftNotice({ form }: { readonly form: CheckForm }) {
       <h3>{title}</h3>
       <p>{intro}</p>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls. */}
-      <ul ref={takeKeys} className={styles.drifts} tabIndex={0} onKeyDown={answer}>
+      <ul ref={list} className={styles.drifts} tabIndex={0} onKeyDown={answer}>
         {drifts.map((line) => (
           <li key={line.lineId}>
             <b>{line.productCode}</b> {formatSkuDrifts(line).join('，')}
@@ -62,9 +67,4 @@ export function DriftNotice({ form }: { readonly form: CheckForm }) {
       )}
     </Notice>
   );
-}
-
-/** Focuses the list of changes first. Tab leads on to the answers, so that a key that is held can't give one. */
-function takeKeys(list: HTMLElement | null): void {
-  list?.focus();
 }
