@@ -83,7 +83,9 @@ export function PartnerDetail(props: PartnerDetailProps) {
 
   async function correctOpening(): Promise<void> {
     await parts.opening.open();
-    focusSoon(openingField);
+    // The keys that are kept until then are for the field, once it is drawn.
+    await new Promise((resolve) => setTimeout(resolve));
+    openingField.current?.focus();
   }
 
   function edit(): void {
