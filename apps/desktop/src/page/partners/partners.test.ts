@@ -520,9 +520,9 @@ it('books what a new customer owes as a whole or not at all, and says so, whenev
   expect(await owed.inputValue()).toBe('550');
   await page.keyboard.press('Control+Enter');
   await expect.poll(() => screens.calls('savePartner')).toHaveLength(2);
-  await page.keyboard.type('0');
+  await page.keyboard.type('7');
   saved?.resolve({ id: '新' });
-  await page.getByText('提交后改的期初余额 5500 没有记入').waitFor();
+  await page.getByText('提交后改的期初余额 7 没有记入').waitFor();
   expect(await screens.calls('savePartner')).toMatchObject([
     [{ openingAmount: 0 }],
     [{ openingAmount: 550 }],
