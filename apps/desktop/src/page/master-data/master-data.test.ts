@@ -24,8 +24,7 @@ it('adds, renames and deletes by the keys alone', async () => {
   await name.press('Enter');
   await page.getByText('已更新客户标签「年结」').waitFor();
   await name.waitFor({ state: 'detached' });
-  // The focus goes on in the row when the form is gone.
-  await expect.poll(() => row?.locator(':focus').textContent()).toBe('重命名');
+  await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
 
   await row?.getByRole('button', { name: '删除' }).press('Enter');
   await page.getByRole('dialog', { name: '删除客户标签「月结」？' }).waitFor();
@@ -125,26 +124,18 @@ it('adds one name after the other, and names those that are refused', async () =
   ]);
 });
 
-it('goes on with a name that is typed further while it is saved', async () => {
+it('takes what is typed behind a new name for the next one, in place of renaming all products once more', async () => {
   const saved = Promise.withResolvers<{ readonly ok: true }>();
   const page = await screens.show('客户标签', { updateMasterData: () => saved.promise });
-  await page
-    .getByRole('listitem')
-    .filter({ hasText: '月结' })
-    .getByRole('button', { name: '重命名' })
-    .press('Enter');
-  const name = page.getByRole('textbox', { name: '编辑客户标签名称' });
-  await name.waitFor();
-  await page.keyboard.type('半年');
-  await name.press('Enter');
-  await page.keyboard.type('结');
+  const row = page.getByRole('listitem').filter({ hasText: '月结' });
+  await row.getByRole('button', { name: '重命名' }).press('Enter');
+  await page.getByRole('textbox', { name: '编辑客户标签名称' }).waitFor();
+  await page.keyboard.type('半年结\n\n直播');
   saved.resolve({ ok: true });
-  await page.getByText('已更新客户标签「半年」').waitFor();
-  await page.keyboard.type('算');
-  await name.press('Enter');
-  await name.waitFor({ state: 'detached' });
-  const names = (await screens.calls('updateMasterData')).map(([entry]) => (entry as { name: string }).name);
-  expect(names).toEqual(['半年', '半年结算']);
+  await page.getByText('已更新客户标签「半年结」').waitFor();
+  await page.keyboard.type('间\n');
+  await page.getByText('已新增客户标签「直播间」').waitFor();
+  expect(await screens.calls('updateMasterData')).toHaveLength(1);
 });
 
 it('a finger sees what it can press before it presses it', async () => {
