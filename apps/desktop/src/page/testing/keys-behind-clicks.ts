@@ -6,6 +6,8 @@ const PLACES = `${PRESSED}, label, td, b, span, input[readonly]`;
 const LEFT_OUT = 'nav, dialog, :disabled, [data-corner]';
 /** Far longer than any key waits, also on a busy machine. */
 const LOST_MS = 10_000;
+/** No hand is sooner at the keys behind a click. By the clock of the page, which has drawn by then what was clicked. */
+const HAND_MS = 50;
 
 type Outcome = 'written' | 'asked' | 'lost';
 
@@ -26,22 +28,28 @@ export async function findLostKeys(open: () => Promise<Page>, keys: string): Pro
   const lost: string[] = [];
   const clicked = new Set<string>();
   const findNext = async () => (await findPlaces(page)).find(({ kind }) => !clicked.has(kind));
-  let page = await open();
+  const openStill = async () => {
+    const opened = await open();
+    await opened.evaluate(keepTextOut);
+    return opened;
+  };
+  let page = await openStill();
   for (;;) {
     let place = await findNext();
     if (!place) {
       // What an earlier click has put out of sight.
-      page = await open();
+      page = await openStill();
       place = await findNext();
     }
     if (!place) return lost;
     clicked.add(place.kind);
     await page.mouse.click(place.x, place.y);
+    await page.evaluate((ms) => new Promise((resolve) => setTimeout(resolve, ms)), HAND_MS);
     for (const key of keys) {
       const outcome = await press(page, key);
       if (outcome === 'lost') lost.push(`${key} behind ${place.name}`);
       if (outcome === 'written') continue;
-      page = await open();
+      page = await openStill();
       break;
     }
   }
@@ -63,21 +71,25 @@ const findPlaces = (page: Page): Promise<readonly Place[]> =>
     [PLACES, PRESSED, LEFT_OUT] as const,
   );
 
-/** Presses a key, and tells what has become of it. Its text is kept out of the field, so that the scene stays as it is. */
+/** Tells of each text that a field would take, and keeps it out, so that the scene stays as it is. Runs in the page. */
+function keepTextOut(): void {
+  // The last event at which a field can refuse a text. The page has heard of it before the window does.
+  addEventListener('textInput', (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    dispatchEvent(new Event('written'));
+  });
+}
+
+/** Presses a key, and tells what has become of it. */
 async function press(page: Page, key: string): Promise<Outcome> {
   const pressed = await page.evaluateHandle((lostMs) => {
     const outcome = new Promise<Outcome>((resolve) => {
-      // The last event at which a field can refuse a text. The page has heard of it before the window does.
-      const hear = (event: Event): void => {
-        if (event.defaultPrevented) return;
-        event.preventDefault();
-        resolve('written');
-      };
       const look = (): void => {
         if (document.querySelector('dialog[open]')) resolve('asked');
         else requestAnimationFrame(look);
       };
-      addEventListener('textInput', hear, { once: true });
+      addEventListener('written', () => resolve('written'), { once: true });
       setTimeout(() => resolve('lost'), lostMs);
       look();
     });
