@@ -1,3 +1,12 @@
+export {
+  DEFAULT_SCANNER,
+  SCANNED_KEY_MS,
+  ScanDetector,
+  type ScanTarget,
+  useScanGuard,
+  useScanner,
+  useScans,
+} from '../keys/index.ts';
 export * from './bill/index.ts';
 export * from './document-link/index.ts';
 export * from './lines/index.ts';
@@ -6,7 +15,6 @@ export * from './prefill/index.ts';
 export * from './product-pickers/index.ts';
 export * from './quotes/index.ts';
 export * from './recorded-goods/index.ts';
-export * from './scanning/index.ts';
 export * from './settlement/index.ts';
 export * from './spec-selection/index.ts';
 export * from './totals/index.ts';

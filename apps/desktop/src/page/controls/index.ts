@@ -1,5 +1,6 @@
 import './styles.ts';
 
+export { isComposing, tabStopsOf } from '../keys/index.ts';
 export * from './actions/button.tsx';
 export * from './actions/choice.tsx';
 export * from './actions/toolbar.tsx';
@@ -8,11 +9,9 @@ export * from './class-names.ts';
 export * from './dialogs/confirmation.ts';
 export * from './dialogs/confirmation-provider.tsx';
 export * from './dialogs/dialog.tsx';
-export * from './dialogs/dialog-focus.ts';
 export * from './dialogs/focus-soon.ts';
 export * from './entry/check.tsx';
 export * from './entry/command.tsx';
-export * from './entry/composing.ts';
 export * from './entry/days.tsx';
 export * from './entry/field.tsx';
 export * from './entry/figure.tsx';

@@ -1,8 +1,8 @@
 import { type ReactNode, use, useLayoutEffect } from 'react';
 import { Button, Notice } from '../controls/index.ts';
+import { useStore } from '../store.ts';
 import { CommandConflictNotice } from './command-conflict.tsx';
 import type { Desk } from './desk.ts';
-import { useStore } from './store.ts';
 import { SightContext, UnreadNotice } from './unread-notice.tsx';
 import { usePassing } from './use-passing.ts';
 

@@ -1,9 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest';
+import { Store } from '../store.ts';
 import { connectScene } from '../testing/show-scene.tsx';
 import { TILL_STATE } from '../testing/till.ts';
 import { Desk } from './desk.ts';
 import { voidOf } from './retail-recovery.ts';
-import { Store } from './store.ts';
 
 afterEach(() => vi.useRealTimers());
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { Store } from '../store.ts';
 import { DraftKeeper, readDraft } from './draft-keeper.ts';
-import { Store } from './store.ts';
 
 interface Bill {
   readonly remark: string;

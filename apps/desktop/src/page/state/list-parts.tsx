@@ -1,6 +1,6 @@
 import { Button, Check, EmptyState, type EmptyStateProps, Notice, PanelBody } from '../controls/index.ts';
+import { type Store, useStore } from '../store.ts';
 import type { Page, PagedList } from './paged-list.ts';
-import { type Store, useStore } from './store.ts';
 import { useDelayed } from './use-delayed.ts';
 
 export interface ListPartProps<Item, Query extends object, Found extends Page<Item>> {

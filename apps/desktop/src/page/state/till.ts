@@ -1,5 +1,5 @@
 import type { TillState } from '@marwinto/shared/bridge';
-import type { Store } from './store.ts';
+import type { Store } from '../store.ts';
 
 /** The state of the till, which all screens share. The application sends it after each write and synchronisation. */
 export type Till = Store<TillState>;

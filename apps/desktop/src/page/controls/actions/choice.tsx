@@ -1,5 +1,5 @@
 import type { KeyboardEvent, ReactNode } from 'react';
-import { tabStopsOf } from '../dialogs/dialog-focus.ts';
+import { tabStopsOf } from '../../keys/index.ts';
 import styles from './choice.module.css';
 
 export interface Option<Value extends string> {

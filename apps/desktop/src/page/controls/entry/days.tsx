@@ -1,7 +1,7 @@
 import { formatDate, isValidBusinessCalendarDay } from '@marwinto/shared/calendar';
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { isComposing } from './composing.ts';
+import { isComposing } from '../../keys/index.ts';
 import { readTypedDay } from './day-text.ts';
 import styles from './days.module.css';
 import { FieldHint } from './field-hint.tsx';

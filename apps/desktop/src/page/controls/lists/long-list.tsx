@@ -9,9 +9,9 @@ import {
   useMemo,
   useRef,
 } from 'react';
+import { isComposing } from '../../keys/index.ts';
 import { Toolbar } from '../actions/toolbar.tsx';
 import { classNames } from '../class-names.ts';
-import { isComposing } from '../entry/composing.ts';
 import panelStyles from '../places/panel.module.css';
 import { listEntries } from './list-entries.ts';
 import { rowAfterKey } from './list-keys.ts';

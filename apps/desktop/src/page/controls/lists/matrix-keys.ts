@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { isComposing } from '../entry/composing.ts';
+import { isComposing } from '../../keys/index.ts';
 
 export type MatrixMove =
   | { readonly kind: 'field'; readonly element: HTMLInputElement }

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect } from 'react';
-import { keepPressesSteady } from '../entry/steady-press.ts';
+import { keepPressesSteady } from '../../keys/index.ts';
 import styles from './frame.module.css';
 import topBarStyles from './top-bar.module.css';
 

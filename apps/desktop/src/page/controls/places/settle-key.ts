@@ -1,6 +1,5 @@
 import type { KeyboardEvent } from 'react';
-import { tabStopsOf } from '../dialogs/dialog-focus.ts';
-import { isComposing } from '../entry/composing.ts';
+import { isComposing, tabStopsOf } from '../../keys/index.ts';
 
 /** Ctrl Enter, pressed in the element itself and not in a dialog that was opened from it. */
 export function isPressToSettle(event: KeyboardEvent<HTMLElement>): boolean {

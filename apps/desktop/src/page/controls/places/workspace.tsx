@@ -1,8 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
-import { dropHeldEnter } from '../entry/held-enter.ts';
+import { dropHeldEnter, useKeptKeys, useStepBack } from '../../keys/index.ts';
 import { isPressToSettle } from './settle-key.ts';
-import { useKeptKeys } from './use-kept-keys.ts';
-import { useStepBack } from './use-step-back.ts';
 import styles from './workspace.module.css';
 
 export interface WorkspaceProps {

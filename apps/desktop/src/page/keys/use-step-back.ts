@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { isComposing } from '../entry/composing.ts';
+import { isComposing } from './composing.ts';
 import { BEGINNING } from './use-kept-keys.ts';
 
 /**

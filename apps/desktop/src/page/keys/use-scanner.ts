@@ -1,6 +1,6 @@
 import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { useEffect, useState } from 'react';
-import { account } from '../../account.ts';
+import { account } from '../account.ts';
 
 export const DEFAULT_SCANNER: ScannerPreferences = {
   mode: 'keyboard_wedge',

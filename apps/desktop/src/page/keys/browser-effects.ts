@@ -1,4 +1,4 @@
-import { tabStopsOf } from '../controls/index.ts';
+import { tabStopsOf } from './dialog-focus.ts';
 
 const TAKES_KEYS = 'input, textarea, select, button, summary, a[href], [tabindex]';
 const PRESSED_BY_KEYS = 'button, summary, a[href], [type="checkbox"], [type="radio"]';

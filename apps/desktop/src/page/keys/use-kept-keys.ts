@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react';
-import { tabStopsOf } from '../dialogs/dialog-focus.ts';
+import { tabStopsOf } from './dialog-focus.ts';
 
 /** Where the work of a place begins: in what is marked so, else in its search. Escape leads there as well. */
 export const BEGINNING = '[data-begins], [role="search"] input, [type="search"]';
