@@ -48,10 +48,14 @@ function nextFigure(field: HTMLElement, place: HTMLElement): HTMLElement | undef
 /** Whoever types on at the corner has meant the next figure, or more of a name. Any other key, or a click elsewhere, ends that. */
 function leadBack(figure: HTMLElement | undefined, name: HTMLElement | undefined): void {
   const ended = new AbortController();
+  // Beside a search they are for this field only while it lacks them: else they may be the number of the next product.
+  const isMissing = figure instanceof HTMLInputElement && figure.value === '';
+  figure?.toggleAttribute('data-figures', isMissing);
   const end = (event: Event): void => {
     const key = event instanceof globalThis.KeyboardEvent ? event.key : '';
     if (key === 'Shift') return;
     ended.abort();
+    figure?.removeAttribute('data-figures');
     if (/^[\d.]$/.test(key)) figure?.focus();
     // An input method tells no letter.
     else if (/^(\p{L}|Process)$/u.test(key)) name?.focus();
