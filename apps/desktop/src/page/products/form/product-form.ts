@@ -29,7 +29,7 @@ import {
   typedSupplierPrice,
 } from './product-draft.ts';
 import { buildProductUpdate, buildSaveProductInput, isSame } from './save-input.ts';
-import type { SkuDraftRows } from './sku-rows.ts';
+import { correctHandedPrices, type SkuDraftRows } from './sku-rows.ts';
 import { validateProductFormDraft } from './validation.ts';
 
 /** The same content under the same id is the same command, also after the program has ended over it. */
@@ -172,7 +172,7 @@ export class ProductForm implements ResumableForm<KeptProductForm> {
     const next = { ...draft, ...fields };
     const baseUnitDirty = next.baseUnitName !== (product?.baseUnitName ?? '');
     this.store.set({
-      draft: { ...next, baseUnitDirty },
+      draft: { ...next, skus: correctHandedPrices(next.skus, fields), baseUnitDirty },
       ...('code' in fields && { codeConflict: null }),
       ...('barcode' in fields && { barcodeMatches: [], scanned: undefined }),
     });

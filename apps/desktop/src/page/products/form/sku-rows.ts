@@ -15,8 +15,8 @@ export interface SkuDraftRow {
   readonly costPrice: string;
   /** Opening stock of a new one. */
   readonly initialQty: string;
-  /** The prices that were typed for this SKU, and don't follow those of the product. */
-  readonly typedPrices?: Readonly<Partial<Record<PriceField, true>>>;
+  /** The prices that were typed for this SKU, and don't follow those of the product. False for those handed down from there. */
+  readonly typedPrices?: Readonly<Partial<Record<PriceField, boolean>>>;
 }
 
 export const PRICE_FIELDS = ['retailPrice', 'costPrice'] as const;
@@ -103,14 +103,27 @@ export function applyDefaultPricesToSkus(
   const [retail, cost] = [retailPrice.trim(), costPrice.trim()];
   if (!retail && !cost) return rows;
   const prices = { ...(retail && { retailPrice: retail }), ...(cost && { costPrice: cost }) };
-  return rows.map((row) => changeSkuRow(row, prices));
+  return rows.map((row) => changeSkuRow(row, prices, false));
+}
+
+/** Prices that were handed down are corrected with those above. One that is cleared there leaves them. */
+export function correctHandedPrices(
+  rows: SkuDraftRows,
+  above: Readonly<Partial<Record<PriceField, string>>>,
+): SkuDraftRows {
+  return rows.map((row) => {
+    const handed = PRICE_FIELDS.filter((field) => above[field] && row.typedPrices?.[field] === false);
+    return handed.length === 0
+      ? row
+      : { ...row, ...Object.fromEntries(handed.map((field) => [field, above[field]])) };
+  });
 }
 
 /** Changes a row for the user, and marks its prices as typed. */
-export function changeSkuRow(row: SkuDraftRow, fields: Partial<SkuDraftRow>): SkuDraftRow {
+export function changeSkuRow(row: SkuDraftRow, fields: Partial<SkuDraftRow>, isTyped = true): SkuDraftRow {
   const priced = PRICE_FIELDS.filter((field) => field in fields);
   if (priced.length === 0) return { ...row, ...fields };
-  const typedPrices = { ...row.typedPrices, ...Object.fromEntries(priced.map((field) => [field, true])) };
+  const typedPrices = { ...row.typedPrices, ...Object.fromEntries(priced.map((field) => [field, isTyped])) };
   return { ...row, ...fields, typedPrices };
 }
 
