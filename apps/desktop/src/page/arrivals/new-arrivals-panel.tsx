@@ -134,7 +134,8 @@ function ArrivalList({ ref, arrivals, canPublish, onOpen, onWrite }: ArrivalList
             >
               同行可见我的新款
             </Check>
-            <Button variant="ghost" size="sm" disabled={isBusy} onClick={onWrite}>
+            {/* An Enter too many behind a published post begins the next one, in place of changing it. */}
+            <Button data-begins variant="ghost" size="sm" disabled={isBusy} onClick={onWrite}>
               发布新款
             </Button>
           </Toolbar>
