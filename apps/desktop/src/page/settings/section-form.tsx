@@ -40,11 +40,10 @@ export interface SectionFormProps<Section extends ServerSection> {
 export function SectionForm<Section extends ServerSection>(props: SectionFormProps<Section>) {
   const { settings, section, title, note, action, isLocked = false, waitsFor, children } = props;
   const { onSubmit = () => void settings.save(section) } = props;
-  const { view, drafts, refusal } = useStore(settings.store);
-  const { isBusy } = useStore(settings.desk.store);
+  const { view, drafts, refusal, saving } = useStore(settings.store);
   const isChanged = drafts[section] !== undefined;
   const { problems = {}, message = '' } = refusal?.section === section ? refusal : {};
-  const disabled = isLocked || isBusy;
+  const disabled = isLocked || saving === section;
   const canSave = !disabled && !waitsFor;
   if (!view || !SETTINGS_FORMS[section].isKnown(view.business)) return null;
   return (

@@ -30,18 +30,37 @@ describe('a save', () => {
     expect(await screens.calls('updateTenantPrintSettings')).toEqual([[sent]]);
   });
 
-  it('writes nothing over a colleague’s text that nobody has seen here', async () => {
-    const theirs = { tenantPrint: print && { ...print, salesReceiptFooterContact: '东门 8 号' } };
-    const page = await screens.show('小票', { readSettings: telling({}, theirs) });
-    await page.getByLabel('底部信息').fill('西门 3 号');
+  it.each(['before it', 'at it'])(
+    'writes nothing over a colleague’s text that is read %s',
+    async (moment) => {
+      const theirs = { tenantPrint: print && { ...print, salesReceiptFooterContact: '东门 8 号' } };
+      const page = await screens.show('小票', { readSettings: telling({}, theirs) });
+      await page.getByLabel('底部信息').fill('西门 3 号');
+      if (moment === 'before it') {
+        await screens.emit('remote-updated');
+        await expect.poll(() => screens.calls('readSettings')).toHaveLength(2);
+      }
+      await press(page, '保存小票设置');
+      await page.getByText('别处刚改成「东门 8 号」，本次没有保存，请核对后再保存').waitFor();
+      expect(await screens.calls('updateTenantPrintSettings')).toEqual([]);
+      expect(await page.getByLabel('底部信息').inputValue()).toBe('西门 3 号');
+      await press(page, '保存小票设置');
+      await page.getByText('小票设置已保存到所有门店').waitFor();
+      const sent = { ...print, salesReceiptFooterContact: '西门 3 号' };
+      expect(await screens.calls('updateTenantPrintSettings')).toEqual([[sent]]);
+    },
+  );
+
+  it('of another section follows the one that is under way', async () => {
+    const saved = Promise.withResolvers<SettingsView>();
+    const page = await screens.show('小票', { updateTenantPrintSettings: () => saved.promise });
+    await page.getByLabel('客户电话').check();
     await press(page, '保存小票设置');
-    await page.getByText('别处刚改成「东门 8 号」，本次没有保存，请核对后再保存').waitFor();
-    expect(await screens.calls('updateTenantPrintSettings')).toEqual([]);
-    expect(await page.getByLabel('底部信息').inputValue()).toBe('西门 3 号');
-    await press(page, '保存小票设置');
-    await page.getByText('小票设置已保存到所有门店').waitFor();
-    const sent = { ...print, salesReceiptFooterContact: '西门 3 号' };
-    expect(await screens.calls('updateTenantPrintSettings')).toEqual([[sent]]);
+    await page.getByLabel('第一种').fill('花色');
+    await page.getByLabel('第一种').press('Enter');
+    saved.resolve(VIEW);
+    await page.getByText('规格名称设置已保存到所有门店').waitFor();
+    expect(await screens.calls('updateTenantSpecAxisLabelsSettings')).toMatchObject([[{ color: '花色' }]]);
   });
 
   it('gives the keys back to its button, which was off meanwhile', async () => {

@@ -25,7 +25,10 @@ export interface SettingsState {
   /** Undefined until it is read. */
   readonly view: SettingsView | undefined;
   readonly drafts: SettingsDrafts;
+  /** What was saved in a section when its draft was begun: what the user knows that he replaces. */
+  readonly seen: Partial<SettingsValues>;
   readonly refusal: Refusal | undefined;
+  readonly saving: ServerSection | undefined;
 }
 
 /** All settings, with the user's changes. */
@@ -39,9 +42,17 @@ export class Settings {
   /** Passes on what was read here to the other screens. */
   onLoaded: (view: SettingsView) => void = () => undefined;
   private reading = 0;
+  /** Submitted while another section is saved. */
+  private readonly waiting = new Set<ServerSection>();
 
   constructor(view?: SettingsView) {
-    this.store = new Store<SettingsState>({ view, drafts: {}, refusal: undefined });
+    this.store = new Store<SettingsState>({
+      view,
+      drafts: {},
+      seen: {},
+      refusal: undefined,
+      saving: undefined,
+    });
   }
 
   get values(): SettingsValues {
@@ -91,6 +102,7 @@ export class Settings {
 
   change<Section extends DraftSection>(section: Section, change: Partial<SettingsValues[Section]>): void {
     const { view, drafts, refusal } = this.store.get();
+    if (!drafts[section]) this.noteSeen(section);
     const changed = updateSectionDraft(drafts, section, change);
     this.store.set({
       drafts: view ? dropSavedDrafts(view, changed) : changed,
@@ -98,7 +110,12 @@ export class Settings {
     });
   }
 
-  /** Saves a section. What somebody else has set since the form was opened isn't put back. */
+  private noteSeen(section: DraftSection): void {
+    const { view, seen } = this.store.get();
+    this.store.set({ seen: { ...seen, [section]: resolveSettingsValues(view, {})[section] } });
+  }
+
+  /** Saves a section, after the one that is under way. What somebody else has set since the form was opened isn't put back. */
   async save(section: ServerSection): Promise<void> {
     const problems = findProblems(this.values, section);
     if (Object.keys(problems).length > 0) {
@@ -106,20 +123,37 @@ export class Settings {
       this.store.set({ refusal: { section, problems } });
       return;
     }
+    if (this.desk.isBusy) {
+      this.waiting.add(section);
+      return;
+    }
     const { success, offline, save } = SETTINGS_FORMS[section];
-    const { view } = this.store.get();
-    await this.run(section, '保存设置失败', async () => {
+    this.store.set({ saving: section });
+    const isSaved = await this.run(section, '保存设置失败', async () => {
       const latest = await account.readSettings();
       this.adopt(latest);
       if (!latest.business.online) throw new Error(offline);
-      const { drafts } = this.store.get();
-      const unseen = findUnseen(view, latest, drafts[section] ?? {}, section);
-      if (unseen !== undefined) return `别处刚${changeText(unseen)}，本次没有保存，请核对后再保存`;
+      const { drafts, seen } = this.store.get();
+      this.noteSeen(section);
+      const unseen = findUnseen(seen[section], this.store.get().seen[section], drafts[section]);
+      if (unseen !== undefined) throw new Error(`别处刚${changeText(unseen)}，本次没有保存，请核对后再保存`);
       const saved = await save(this.values, latest.business, drafts);
       this.store.set({ drafts: clearSectionDraft(this.store.get().drafts, section, drafts[section]) });
       this.adopt('business' in saved ? saved : { ...latest, business: saved });
+      this.noteSeen(section);
       return success;
     });
+    this.store.set({ saving: undefined });
+    await this.saveNext(isSaved);
+  }
+
+  /** A refusal ends it: nobody would read it behind the next success. */
+  private async saveNext(isSaved: boolean): Promise<void> {
+    const { drafts } = this.store.get();
+    const next = isSaved ? [...this.waiting].find((section) => drafts[section]) : undefined;
+    if (!next) return this.waiting.clear();
+    this.waiting.delete(next);
+    await this.save(next);
   }
 
   /** Saves the settings of this computer alone. */
@@ -183,16 +217,9 @@ export class Settings {
 }
 
 /** Finds a value that a colleague has saved meanwhile in a field that the user has changed as well. */
-function findUnseen(
-  shown: SettingsView | undefined,
-  latest: SettingsView,
-  draft: object,
-  section: ServerSection,
-): unknown {
-  const [before, now] = [shown, latest].map(
-    (view) => new Map(Object.entries(resolveSettingsValues(view, {})[section])),
-  );
-  const field = Object.keys(draft).find((name) => before?.get(name) !== now?.get(name));
+function findUnseen(seen: object = {}, latest: object = {}, draft: object = {}): unknown {
+  const [before, now] = [seen, latest].map((values) => new Map(Object.entries(values)));
+  const field = Object.keys(draft).find((name) => before?.has(name) && before.get(name) !== now?.get(name));
   return field && now?.get(field);
 }
 

@@ -2,7 +2,7 @@ import { type KeptDraft, type ResumableForm, Store, subscribeAll } from '../stat
 import type { Organisation } from './organisation/organisation.ts';
 import { holdsChanges, type OrganisationState } from './organisation/organisation-state.ts';
 import type { SettingsSection } from './sections.ts';
-import type { Settings } from './settings.ts';
+import type { Settings, SettingsState } from './settings.ts';
 import type { SettingsDrafts } from './settings-values.ts';
 
 interface OpenSection {
@@ -12,6 +12,7 @@ interface OpenSection {
 
 interface UnsavedDraft extends KeptDraft, OpenSection {
   readonly drafts: SettingsDrafts;
+  readonly seen?: SettingsState['seen'];
   readonly organisation: Omit<OrganisationState, 'record'>;
 }
 
@@ -29,18 +30,18 @@ export class UnsavedSettings implements ResumableForm<UnsavedDraft> {
   }
 
   get draft(): UnsavedDraft | null {
-    const { drafts } = this.settings.store.get();
+    const { drafts, seen } = this.settings.store.get();
     const { record: _, ...organisation } = this.organisation.store.get();
     if (Object.keys(drafts).length === 0 && !holdsChanges(this.organisation.store.get())) return null;
-    return { lines: [], ...this.store.get(), drafts, organisation };
+    return { lines: [], ...this.store.get(), drafts, seen, organisation };
   }
 
   subscribe(listener: () => void): () => void {
     return subscribeAll([this.store, this.settings.store, this.organisation.store], listener);
   }
 
-  resume({ section, drafts, organisation }: UnsavedDraft): void {
-    this.settings.store.set({ drafts });
+  resume({ section, drafts, seen = {}, organisation }: UnsavedDraft): void {
+    this.settings.store.set({ drafts, seen });
     this.organisation.store.set(organisation);
     this.store.set({ section });
     for (const desk of [this.settings.desk, this.settings.deviceDesk, this.organisation.desk]) {
