@@ -72,6 +72,7 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
             placeholder="0.00"
             format={amountText}
             onChange={(paid) => exchange.change({ paid })}
+            onClear={() => exchange.change({ paid: null })}
           />
         </Gauge>
       )}
