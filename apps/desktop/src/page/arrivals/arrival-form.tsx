@@ -126,7 +126,6 @@ export function ArrivalFormFoot({
           size="s"
           label={isChanged ? '有修改未发布' : draft.id ? '没有修改' : '新款'}
           action={draft.id ? '保存新款' : '发布新款'}
-          disabled={isBusy}
           isWaiting={Boolean(draft.lostPicture || problemOf(draft))}
           onClick={() => void arrivals.publish()}
         />

@@ -64,6 +64,19 @@ it('publishes no post without the picture that failed, unless the user wants non
   await page.getByText('新款已发布').waitFor();
 });
 
+it('publishes a post once its picture has arrived, in place of ignoring the key', async () => {
+  const uploaded = Promise.withResolvers<never>();
+  const page = await screens.show('看新款', { uploadImage: () => uploaded.promise });
+  await page.getByRole('button', { name: '发布新款' }).click();
+  await page.locator('input[type=file]').setInputFiles(PICTURE);
+  await page.getByRole('textbox', { name: '标题' }).fill('灯芯绒短外套');
+  for (const key of ['Enter', 'Enter', 'Enter']) await page.keyboard.press(key);
+  expect(await screens.calls('saveArrival')).toEqual([]);
+  uploaded.resolve({ id: '新款.png' } as never);
+  await page.getByText('新款已发布').waitFor();
+  expect(await screens.calls('saveArrival')).toMatchObject([[{ body: { mediaAssetIds: ['新款.png'] } }]]);
+});
+
 /** Publishes a post that is on its way until it is answered. */
 async function publish() {
   const answered = Promise.withResolvers<void>();

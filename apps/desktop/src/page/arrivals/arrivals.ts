@@ -143,6 +143,8 @@ export class Arrivals implements ResumableForm<KeptPost> {
 
   async publish(): Promise<void> {
     const { desk, store } = this;
+    // A picture may still be on its way.
+    await desk.settle();
     const { draft } = store.get();
     if (!draft || draft.lostPicture || desk.isBusy) return;
     const problem = problemOf(draft);
