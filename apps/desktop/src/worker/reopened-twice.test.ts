@@ -277,17 +277,24 @@ it.each([
   },
 );
 
-it('a sale that both tills have voided is told to the second, however late the server hears of it', async () => {
-  const { one, other, billNo } = await openShop(BILLS.sale);
-  other.line.beforePull = () => Promise.reject(NO_ANSWER);
-  await other.run('voidSale', billNo);
-  other.line.beforePull = undefined;
-  await one.run('voidSale', billNo);
-  await other.run('sync');
-  expect((await other.run('readTill')).syncNotices).toMatchObject([
-    { label: `销售单 ${billNo}`, reason: '已先在别处作废，钱可能已经退过。请到记录里核对' },
-  ]);
-});
+it.each([
+  ['sale', 'voidSale', '销售单'],
+  ['purchase', 'voidPurchaseOrder', '进货单'],
+] as const)(
+  'a %s that both tills have voided is told to the second, however late the server hears of it',
+  async (kind, voidBill, name) => {
+    const { one, other, billNo } = await openShop(BILLS[kind]);
+    other.line.beforePull = () => Promise.reject(NO_ANSWER);
+    await other.run(voidBill, billNo);
+    other.line.beforePull = undefined;
+    await one.run(voidBill, billNo);
+    await one.run('sync');
+    await other.run('sync');
+    expect((await other.run('readTill')).syncNotices).toMatchObject([
+      { label: `${name} ${billNo}`, reason: '已先在别处作废，钱可能已经退过。请到记录里核对' },
+    ]);
+  },
+);
 
 it('a sale that was opened anew is not told to stand because another till has used its number first', async () => {
   const { one, other, product } = await openShop(BILLS.sale);
