@@ -1,16 +1,20 @@
+import { EarlyKeysNotice } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { DocumentCenter, type DocumentCenterProps } from './document-center.tsx';
 import { ANSWERS, HIDDEN_COSTS, pageOf, THOUSANDS } from './testing/documents.ts';
 
 const center = (answers: Answers = {}, props: Partial<DocumentCenterProps> = {}): Scene => ({
   render: () => (
-    <DocumentCenter
-      permissions={['*']}
-      retail={false}
-      pointsVisible
-      onCopy={() => () => undefined}
-      {...props}
-    />
+    <>
+      <DocumentCenter
+        permissions={['*']}
+        retail={false}
+        pointsVisible
+        onCopy={() => () => undefined}
+        {...props}
+      />
+      <EarlyKeysNotice />
+    </>
   ),
   answers: { ...ANSWERS, ...answers },
 });

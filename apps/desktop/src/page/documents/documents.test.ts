@@ -185,6 +185,17 @@ it('pays the next document, though the account of the last one is still being lo
   expect(await screens.calls('createReceipt')).toMatchObject([[{ amount: 12_680 }]]);
 });
 
+it('says that nothing was booked for a number that several documents have, though the next one is typed by then', async () => {
+  const page = await screens.show('一天的单据');
+  await option(page, /陈秀兰/).waitFor();
+  await page.getByRole('searchbox').click();
+  await page.keyboard.type('0721', { delay: 70 });
+  await press(page, 'Enter', 'Control+Enter', 'Control+Enter');
+  await page.keyboard.type('0722', { delay: 70 });
+  await page.getByText('没有生效：0721', { exact: true }).waitFor();
+  expect(await page.getByRole('searchbox').inputValue()).toBe('0722');
+});
+
 it('asks before it pays a supplier whose account is settled', async () => {
   const page = await screens.show('一天的单据', {
     settlementPreview: async () => ({ retail: false, balance: 0, candidates: [] }),

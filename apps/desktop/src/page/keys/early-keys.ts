@@ -26,7 +26,7 @@ export const earlyKeys = new Store<{
   /** What was given up where no bill names it. */
   readonly lost: readonly string[];
 }>({ isWaiting: false, lost: [] });
-const dropped = new DroppedKeys((lost) => earlyKeys.set({ lost }));
+const dropped = new DroppedKeys((lost) => earlyKeys.set({ lost: [...new Set(lost)] }));
 const composed = new ComposedWords({ isHeld, take, goOn: () => void catchUp() });
 
 /**

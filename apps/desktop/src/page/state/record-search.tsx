@@ -7,7 +7,7 @@ import {
   SearchField,
   WHOLE_FIGURE,
 } from '../controls/index.ts';
-import { keepKeysUntil } from '../keys/index.ts';
+import { keepKeysUntil, precedeDroppedKeys } from '../keys/index.ts';
 import { type Store, useStore } from '../store.ts';
 
 export interface SearchedRecords {
@@ -40,7 +40,10 @@ export function RecordSearch(props: RecordSearchProps) {
 
   async function find(key?: globalThis.KeyboardEvent): Promise<void> {
     await records.find();
-    if (key && records.hasInHand) keepKeysUntil(Promise.resolve(), key);
+    if (!key) return;
+    if (records.hasInHand) keepKeysUntil(Promise.resolve(), key);
+    // Several bills have it, or none: whoever is at the next one by now believes that this one is booked.
+    else precedeDroppedKeys(`${store.get().query.keyword}\n`);
   }
 
   return (
