@@ -1,5 +1,5 @@
 import { CHEN, CUSTOMERS } from '../partners/testing/partners.ts';
-import { Store } from '../state/index.ts';
+import { EarlyKeysNotice, Store } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { FinanceAdmin, type FinanceAdminProps } from './finance-admin.tsx';
@@ -7,16 +7,19 @@ import { ANSWERS, booked, PAYMENTS, pageOf, RECEIPTS } from './testing/finance.t
 
 const finance = (props: Partial<FinanceAdminProps> = {}, answers: Answers = {}): Scene => ({
   render: () => (
-    <FinanceAdmin
-      initialTab="receipt"
-      permissions={['*']}
-      isSuperAdmin={false}
-      retailMode={false}
-      onCreateCustomer={({ searched, onCreated }) => onCreated({ ...CHEN, id: '新', name: searched })}
-      onCreateSupplier={() => undefined}
-      till={new Store(TILL_STATE)}
-      {...props}
-    />
+    <>
+      <FinanceAdmin
+        initialTab="receipt"
+        permissions={['*']}
+        isSuperAdmin={false}
+        retailMode={false}
+        onCreateCustomer={({ searched, onCreated }) => onCreated({ ...CHEN, id: '新', name: searched })}
+        onCreateSupplier={() => undefined}
+        till={new Store(TILL_STATE)}
+        {...props}
+      />
+      <EarlyKeysNotice />
+    </>
   ),
   answers: { ...ANSWERS, ...answers },
 });

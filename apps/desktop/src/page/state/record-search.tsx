@@ -92,7 +92,12 @@ export function RecordSearchField(props: RecordSearchFieldProps) {
       {...{ label, placeholder, value }}
       onChange={(keyword) => records.type({ keyword })}
       onKeyDown={(event) => {
-        if (event.key !== 'Enter' || isComposing(event) || isPressToSettle(event)) return;
+        if (event.key !== 'Enter' || isComposing(event)) return;
+        if (isPressToSettle(event)) {
+          // Whoever has found nothing still types here, be it the next partner or his money.
+          if (list && !list.current) precedeDroppedKeys(`${value}\n`);
+          return;
+        }
         event.preventDefault();
         keepKeysUntil(find(event.currentTarget));
       }}
