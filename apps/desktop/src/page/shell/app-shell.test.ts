@@ -302,6 +302,9 @@ it('moves nothing below the hand that is about to click when a banner comes or g
   const place = () => page.getByRole('region', { name: '首页销售预览' }).boundingBox();
   const banner = page.getByText('有 1 笔待确认收银');
   const before = await place();
+  // A busy machine may take longer for a step than the mouse rests.
+  await page.clock.install();
+  await page.clock.pauseAt(Date.now() + 60_000);
   const aim = async (x: number) => {
     await page.mouse.move(x, 400);
     return await place();
@@ -311,12 +314,14 @@ it('moves nothing below the hand that is about to click when a banner comes or g
   await screens.emit('till-updated', { ...TILL_STATE, pendingRetailList: [trade] });
   await banner.waitFor({ state: 'attached' });
   expect(await aim(400)).toEqual(before);
+  await page.clock.runFor(600);
   await expect.poll(place).not.toEqual(before);
   const moved = await place();
   await aim(300);
   await screens.emit('till-updated', TILL_STATE);
   await banner.waitFor({ state: 'detached' });
   expect(await aim(400)).toEqual(moved);
+  await page.clock.runFor(600);
   await expect.poll(place).toEqual(before);
 });
 
