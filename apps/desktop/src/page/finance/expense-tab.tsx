@@ -135,12 +135,13 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         amountId={amountId}
         amount={amount}
         takesFigures
-        onAmount={(next) => form.store.set({ amount: next })}
+        onAmount={(next) => form.type(next)}
         methods={MANUAL_RECEIPT_PAYMENT_METHODS}
         method={method}
         onMethod={(next) => form.store.set({ method: next })}
         isWaiting={!amount}
         onSubmit={submit}
+        onLeave={form.leaveCorner}
         before={
           <Gauge label="收款方" span="wide">
             <input

@@ -392,6 +392,35 @@ it('takes a phone number for the next customer though the last receipt still wai
   await page.getByText('没有入账：杭州丽人坊 陈秀兰 ¥148.00').waitFor();
 });
 
+it('names the receipt that was left at the corner when the next customer pays', async () => {
+  const page = await screens.show('收款');
+  const amount = page.getByRole('textbox', { name: '收款金额' });
+  await page.getByRole('option', { name: /陈秀兰/ }).click();
+  await page.keyboard.type('140\n', { delay: 75 });
+  // Whoever only corrects the customer takes the amount along.
+  await page.getByRole('option', { name: /周美琴/ }).click();
+  await page.getByRole('option', { name: /陈秀兰/ }).click();
+  await page.getByRole('option', { name: /周美琴/ }).click();
+  expect(await amount.inputValue()).toBe('140.00');
+  expect(await page.getByText('没有入账').count()).toBe(0);
+  await page.keyboard.type('141\n\n', { delay: 75 });
+  await page.getByText('已创建：义乌恒泰服饰 周美琴 ¥141.00').waitFor();
+  await page.getByText('没有入账：杭州丽人坊 陈秀兰 ¥140.00').waitFor();
+});
+
+it('names the expense that was left at the corner when another one is typed', async () => {
+  const page = await screens.show('费用');
+  for (const [type, amount] of [
+    ['工资', '71\n'],
+    ['水电费', '72\n\n'],
+  ] as const) {
+    await page.getByRole('button', { name: type, exact: true }).click();
+    await page.keyboard.type(amount, { delay: 75 });
+  }
+  await page.getByText('没有入账：工资 ¥71.00').waitFor();
+  expect(await screens.calls('createExpense')).toMatchObject([[{ expenseType: 'utilities', amount: 72 }]]);
+});
+
 it.each([['Control+Enter'], ['Enter']])(
   'books each expense under its own type after one %s too many',
   async (key) => {

@@ -39,6 +39,8 @@ abstract class MoneyForm<More extends object> {
   private readonly empty: Partial<Fields & More>;
   /** What was sent when a submission got no answer. The server may have booked it. */
   private unsettled: { readonly fields: Fields & More; readonly partnerId: string | undefined } | undefined;
+  /** The bill that was left at the corner, where its user may believe it booked. */
+  private left: { readonly subject: string; readonly bill: string } | undefined;
 
   constructor(desk: FinanceDesk, fields: More, empty: Partial<More>) {
     this.desk = desk;
@@ -47,6 +49,26 @@ abstract class MoneyForm<More extends object> {
   }
 
   abstract submit(): Promise<void>;
+
+  /** Who pays or is paid, or what is spent on. */
+  protected abstract readonly subject: string | undefined;
+
+  /** Names the bill in messages, because the form is empty by then. */
+  protected abstract nameBill(amount: number): string;
+
+  readonly leaveCorner = (): void => {
+    const { subject } = this;
+    const { amount } = this.store.get();
+    if (subject && amount) this.left = { subject, bill: this.nameBill(amount) };
+  };
+
+  /** An amount for somebody or something else takes the place of the one that was left at the corner. */
+  protected tellOfLeft(): void {
+    const { left, subject, desk } = this;
+    if (!left || left.subject === subject) return;
+    desk.noteUnbooked(left.bill);
+    this.left = undefined;
+  }
 
   /** The request id of the bill in hand. */
   get requestId(): string {
@@ -70,6 +92,7 @@ abstract class MoneyForm<More extends object> {
   private rotate(): void {
     this.request.rotate();
     this.unsettled = undefined;
+    this.left = undefined;
   }
 
   /** An expense has none. */
@@ -157,10 +180,12 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   }
 
   type(amount: number | null): void {
+    if (amount !== null) this.tellOfLeft();
     this.store.set({ amount, isWholeDebt: false });
   }
 
   fillIn(debt: number): void {
+    this.tellOfLeft();
     this.store.set({ amount: debt, isWholeDebt: true });
   }
 
@@ -196,6 +221,14 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
 
   protected override get partner(): AdminPartnerItem | undefined {
     return this.desk.partners.store.get().chosen;
+  }
+
+  protected get subject(): string | undefined {
+    return this.partner?.id;
+  }
+
+  protected nameBill(amount: number): string {
+    return this.partner ? moneyOf(this.partner, amount) : '';
   }
 
   /** A debt that has just become another one isn't booked: whoever has sent it off hasn't seen that. */
@@ -236,7 +269,6 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   }
 }
 
-/** Names the partner and the amount in messages, because the form is empty by then. */
 function moneyOf({ name }: AdminPartnerItem, amount: number): string {
   return `${name} ${yuanText(amount)}`;
 }
@@ -330,6 +362,19 @@ export class ExpenseForm extends MoneyForm<ExpenseFields> {
     super(desk, { expenseType: 'rent', payee: '', description: '' }, { payee: '', description: '' });
   }
 
+  type(amount: number | null): void {
+    if (amount !== null) this.tellOfLeft();
+    this.store.set({ amount });
+  }
+
+  protected get subject(): string {
+    return this.store.get().expenseType;
+  }
+
+  protected nameBill(amount: number): string {
+    return `${EXPENSE_TYPE_LABELS[this.subject] ?? this.subject} ${yuanText(amount)}`;
+  }
+
   async submit(): Promise<void> {
     const { expenseType, amount, method, payee, description } = this.store.get();
     if (amount === null) return;
@@ -342,7 +387,7 @@ export class ExpenseForm extends MoneyForm<ExpenseFields> {
       ...(description.trim() && { description: description.trim() }),
     };
     await this.write(
-      `${EXPENSE_TYPE_LABELS[expenseType] ?? expenseType} ${yuanText(amount)}`,
+      this.nameBill(amount),
       () => account.createExpense(input),
       ({ billNo }) => `费用单 ${billNo} 已登记`,
     );
