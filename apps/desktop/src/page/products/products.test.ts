@@ -193,6 +193,25 @@ it('takes what is typed on behind the style of a new product for more of its nam
   expect([await code.inputValue(), await price.inputValue()]).toEqual(['K77Tee', '129']);
 });
 
+it.each(['添加商品', '商品管理'])(
+  'takes what is typed behind a choice for the name of a new product, and then for its price: %s',
+  async (scene) => {
+    const page = await screens.show(scene);
+    if (scene === '商品管理') await page.getByRole('button', { name: '添加商品' }).first().click();
+    const form = page.getByLabel('添加商品', { exact: true });
+    const choose = (name: string) => form.getByRole('radio', { name, exact: true }).click();
+    await choose('多规格');
+    await sendKeys(page, [...'6900000000022', 'Enter']);
+    await expect.poll(() => form.getByLabel('条码').inputValue()).toBe('6900000000022');
+    await choose('单规格');
+    await page.keyboard.type('8801', { delay: 75 });
+    await choose('多规格');
+    await page.keyboard.type('168', { delay: 75 });
+    const fields = ['款号', '零售价'].map((name) => form.getByLabel(name, { exact: true }).inputValue());
+    expect(await Promise.all(fields)).toEqual(['8801', '168']);
+  },
+);
+
 it('gives the next figure nothing that isn’t typed right behind the last one', async () => {
   const page = await screens.show('添加商品');
   const retail = page.getByLabel('零售价', { exact: true });
