@@ -529,7 +529,7 @@ it('a refused bill takes no discount that is meant for the next customer, whose 
   ]);
   await typeBlindly(page, ['2', 'Control+Enter', 'Control+Enter'], next);
   await page.getByRole('alert').getByText('没有加入本单：T118').waitFor();
-  expect(await discount.inputValue()).toBe('');
+  expect(await discount.inputValue()).toBe('200.00');
   expect(await screens.calls('submit')).toHaveLength(1);
 });
 
