@@ -11,7 +11,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { documentServices } from '../shell/bridge/documents.ts';
 import { createHandlers } from '../worker/handlers/index.ts';
 import { account } from './account.ts';
-import { type BillModel, DEFAULT_SCANNER, removeLine, setSingleProductQty } from './bills/index.ts';
+import { type BillModel, removeLine, setSingleProductQty } from './bills/index.ts';
 import type { Confirm } from './controls/index.ts';
 import { connectPage } from './desktop.ts';
 import { createPurchaseModels } from './purchases/purchase-models.ts';
@@ -116,11 +116,7 @@ async function openShop() {
 
 function openSales(): Form {
   const till = new Store({ ...TILL_STATE, today });
-  const { checkout, copies, desk } = createSalesModels(
-    till,
-    () => ['*'],
-    () => DEFAULT_SCANNER,
-  );
+  const { checkout, copies, desk } = createSalesModels(till, () => ['*']);
   return {
     async book(product, { paid, method, discount, day, later }) {
       await desk.readCounter();

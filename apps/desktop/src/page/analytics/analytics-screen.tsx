@@ -1,13 +1,12 @@
 import { useRef } from 'react';
-import { useScanGuard, useScanner } from '../bills/index.ts';
+import { useScanGuard } from '../bills/index.ts';
 import { Workspace } from '../controls/index.ts';
-import type { Screen, ScreenProps } from '../workspaces/index.ts';
+import type { Screen } from '../workspaces/index.ts';
 import { AnalyticsQuestions } from './analytics-questions.tsx';
 
-function Analytics({ settings }: Partial<ScreenProps>) {
+function Analytics() {
   const place = useRef<HTMLDetailsElement>(null);
-  const scanner = useScanner(settings);
-  useScanGuard(place, () => scanner);
+  useScanGuard(place);
   return (
     <Workspace aside="none">
       <AnalyticsQuestions ref={place} initiallyOpen />

@@ -1,10 +1,8 @@
 export {
-  DEFAULT_SCANNER,
   SCANNED_KEY_MS,
   ScanDetector,
   type ScanTarget,
   useScanGuard,
-  useScanner,
   useScans,
 } from '../keys/index.ts';
 export * from './bill/index.ts';

@@ -1,9 +1,9 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
-import type { ScannerPreferences, TimelineDocumentRow } from '@marwinto/shared/bridge';
+import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
 import { memo, type RefObject, useEffect, useRef } from 'react';
-import { DEFAULT_SCANNER, useScans } from '../bills/index.ts';
+import { useScans } from '../bills/index.ts';
 import {
   Choice,
   Days,
@@ -36,12 +36,11 @@ import { OpenDocument } from './open-document.ts';
 export interface DocumentCenterProps extends Omit<DocumentDetailProps, 'document'> {
   readonly initialCategory?: DocumentCenterType | undefined;
   readonly initialBillNo?: string | undefined;
-  readonly scanner?: ScannerPreferences | undefined;
 }
 
 /** Every kind of document in one list, and beside it the one in hand. */
 export function DocumentCenter(props: DocumentCenterProps) {
-  const { initialCategory, initialBillNo, scanner = DEFAULT_SCANNER, ...detail } = props;
+  const { initialCategory, initialBillNo, ...detail } = props;
   const { list, document } = useOnce(() => connectModels(initialCategory, initialBillNo));
 
   useRefresh(() => {
@@ -57,7 +56,7 @@ export function DocumentCenter(props: DocumentCenterProps) {
   );
 
   const search = useRef<HTMLInputElement>(null);
-  useScans(search, { scanner, onScan: (code) => keepKeysUntil(list.search(code)) });
+  useScans(search, { onScan: (code) => keepKeysUntil(list.search(code)) });
 
   return (
     <Workspace aside="wide">

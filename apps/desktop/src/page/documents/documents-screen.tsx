@@ -1,4 +1,3 @@
-import { useScanner } from '../bills/index.ts';
 import { useStore } from '../state/index.ts';
 import {
   type Screen,
@@ -16,7 +15,6 @@ function Documents({ settings, till }: TillScreenProps) {
   return (
     <DocumentCenter
       key={request?.sequence}
-      scanner={useScanner(settings)}
       permissions={permissions}
       initialCategory={request?.category}
       initialBillNo={request?.billNo}

@@ -1,6 +1,5 @@
-import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import { useLayoutEffect, useRef } from 'react';
-import { DEFAULT_SCANNER, useScanGuard } from '../bills/index.ts';
+import { useScanGuard } from '../bills/index.ts';
 import { type Till, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';
@@ -12,12 +11,11 @@ import { type MoneyRights, PartnerMoneyTab, type PartnerTab } from './partner-mo
 export interface FinanceAdminProps extends MoneyRights {
   readonly initialTab: MoneyKind;
   readonly till: Till;
-  readonly scanner?: ScannerPreferences;
 }
 
 /** Money that comes in, goes out to suppliers, or is spent. */
 export function FinanceAdmin(props: FinanceAdminProps) {
-  const { initialTab, till, scanner = DEFAULT_SCANNER } = props;
+  const { initialTab, till } = props;
   const { desk, tab } = useOnce(() => createModels(initialTab, till));
   const confirmed = useStore(till, ({ recoveredRetail }) => recoveredRetail?.confirmed);
   useLayoutEffect(() => {
@@ -25,12 +23,7 @@ export function FinanceAdmin(props: FinanceAdminProps) {
   }, [confirmed, tab]);
   useRefresh(desk.readLists);
   const records = useRef<HTMLElement>(null);
-  useScanGuard(
-    records,
-    () => scanner,
-    undefined,
-    () => tab.form.remember(),
-  );
+  useScanGuard(records, undefined, () => tab.form.remember());
 
   if (tab.kind === 'expense') return <ExpenseTab ref={records} desk={desk} form={tab.form} />;
   return <PartnerMoneyTab {...props} ref={records} desk={desk} tab={tab} />;

@@ -1,5 +1,4 @@
 import { matchesPermission, type Permission } from '@marwinto/shared/access';
-import { useScanner } from '../bills/index.ts';
 import { useStore } from '../state/index.ts';
 import {
   enterPartner,
@@ -31,7 +30,6 @@ function FinanceScreen({ initialTab, ...props }: TillScreenProps & { readonly in
       onCreateCustomer={leadTo('partners', 'customer.create', 'finance')}
       onCreateSupplier={leadTo('suppliers', 'goods.purchase.manage_supplier', 'payments')}
       till={till}
-      scanner={useScanner(settings)}
     />
   );
 }

@@ -1,10 +1,9 @@
 import { matchesPermission, SENSITIVE_INVENTORY_VIEW_PERMISSION } from '@marwinto/shared/access';
-import type { ScannerPreferences, StockOverviewProduct } from '@marwinto/shared/bridge';
+import type { StockOverviewProduct } from '@marwinto/shared/bridge';
 import { account } from '../account.ts';
 import {
   Covers,
   canViewArchive,
-  DEFAULT_SCANNER,
   fallbackProductFromCatalogRow,
   type PickerProduct,
   ProductSearch,
@@ -28,8 +27,6 @@ export interface InventoryModels {
   readonly check: StockBill<CheckForm>;
   readonly transfer: StockBill<TransferForm>;
   readonly covers: Covers;
-  /** The scanner's settings, kept up to date by the workspace. */
-  scanner: ScannerPreferences;
   /** The user's permissions, kept up to date by the workspace. */
   permissions: readonly string[];
 }
@@ -40,7 +37,6 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
       () => models.permissions,
       {
         priceMode: 'cost',
-        scanner: () => models.scanner,
         ownProducts: () => desk.atHand.get().products,
         addProduct,
       },
@@ -85,7 +81,6 @@ export function createInventoryModels(till: Till, permissions: readonly string[]
       ),
     },
     covers: new Covers(),
-    scanner: DEFAULT_SCANNER,
     permissions,
   };
   check.bill.search = models.check.search;

@@ -1,6 +1,5 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import { useEffect, useLayoutEffect } from 'react';
-import { useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
 import {
   type Screen,
@@ -19,11 +18,9 @@ function InventoryScreen(props: TillScreenProps & Pick<InventoryAdminProps, 'ini
   const { shopId, tenantId, shop: shopName = '本店' } = session;
   const { permissions, canOpen, createProduct } = useWorkspaceNavigation();
   const models = inventoryOf(till, permissions);
-  const scanner = useScanner(settings);
   const kept = useKeptTexts(shopId, { check: 'inventory-check', transfer: 'inventory-transfer' });
   useDirty(models);
   useLayoutEffect(() => {
-    models.scanner = scanner;
     models.permissions = permissions;
   });
   const canCreate = matchesPermission(permissions, 'goods.product.create') && canOpen('product-create');

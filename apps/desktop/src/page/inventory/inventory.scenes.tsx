@@ -1,5 +1,6 @@
 import { inventoryBookReviewKey } from '@marwinto/shared/stock';
 import type { CartLines } from '../bills/index.ts';
+import { scanner } from '../keys/index.ts';
 import { useOnce, useStore } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
@@ -52,7 +53,7 @@ function Inventory({
   useStore(till);
   const models = inventoryOf(till, permissions);
   useOnce(() => {
-    models.scanner = { ...models.scanner, prefix };
+    scanner.set({ prefix });
     if (initialTab === 'transfer') models.transfer.form.bill.replace(lines);
     else models.check.form.bill.replace(lines);
     if (review) {

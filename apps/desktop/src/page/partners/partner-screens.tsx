@@ -1,5 +1,5 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { DocumentWays, useScanner } from '../bills/index.ts';
+import { DocumentWays } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
 import {
   type Screen,
@@ -17,7 +17,6 @@ interface PartnerScreenProps extends TillScreenProps, Pick<PartnerAdminProps, 'w
 function PartnerScreen({ partnerType, wanted, session, settings, till }: PartnerScreenProps) {
   const { permissions } = useWorkspaceNavigation();
   const { confirmedRetailMode, confirmedPointsVisible } = useStore(till);
-  const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, { partner: partnerType });
   if (!kept) return null;
   return (
@@ -31,7 +30,6 @@ function PartnerScreen({ partnerType, wanted, session, settings, till }: Partner
         pointsVisible={confirmedPointsVisible ?? settings?.pointsVisible}
         kept={kept.partner}
         wanted={wanted}
-        scanner={scanner}
       />
     </DocumentWays>
   );

@@ -1,4 +1,3 @@
-import { useScanner } from '../bills/index.ts';
 import { readDefaultUnit, useKeptTexts } from '../state/index.ts';
 import {
   type Screen,
@@ -12,11 +11,9 @@ import { ProductAdmin } from './workspace/product-admin.tsx';
 /** The parts of the shell that both product workspaces need. */
 function useProductScreen(id: 'products' | 'product-create', { session, settings }: TillScreenProps) {
   const { permissions } = useWorkspaceNavigation();
-  const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, { form: id });
   return {
     permissions,
-    scanner,
     kept: kept?.form,
     specAxisLabels: settings?.specAxisLabels,
     enabledMeasureDimensions: settings?.measureDimensions,

@@ -1,6 +1,5 @@
 import { matchesPermission, type Permission } from '@marwinto/shared/access';
 import { useEffect, useLayoutEffect } from 'react';
-import { useScanner } from '../bills/index.ts';
 import { useKeptTexts, useStore } from '../state/index.ts';
 import {
   enterPartner,
@@ -26,7 +25,6 @@ function PurchaseScreen({ id, session, settings, till, ...props }: PurchaseScree
   const navigation = useWorkspaceNavigation();
   const { permissions, canOpen, createProduct } = navigation;
   const models = purchasesOf(till, permissions);
-  const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, {
     order: 'purchase',
     return: 'purchase-return',
@@ -34,7 +32,6 @@ function PurchaseScreen({ id, session, settings, till, ...props }: PurchaseScree
   });
   useDirty(models);
   useLayoutEffect(() => {
-    models.scanner = scanner;
     models.permissions = permissions;
   });
 

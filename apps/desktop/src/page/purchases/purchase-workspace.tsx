@@ -82,7 +82,6 @@ export function PurchaseWorkspace(props: PurchaseWorkspaceProps) {
   useGivenPictures(search, photos);
   useFocusOnReturn(search, tab, desk);
   useScans(search, {
-    scanner: models.scanner,
     ...(!showsRecords && { remember: () => (isImporting ? models.photos : form.life).remember() }),
     onScan: (code, scannedAt) =>
       showsRecords ? keepKeysUntil(list.search(code)) : form.bill.scan(code, scannedAt),

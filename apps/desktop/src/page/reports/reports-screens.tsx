@@ -1,4 +1,4 @@
-import { DocumentWays, useScanner } from '../bills/index.ts';
+import { DocumentWays } from '../bills/index.ts';
 import {
   type Screen,
   type TillScreenProps,
@@ -8,25 +8,22 @@ import {
 import { ReportsAdmin, type ReportsAdminProps } from './workspace/reports-admin.tsx';
 
 /** The figures with what the shell offers. */
-function ReportsScreen({
-  settings,
-  ...props
-}: Omit<ReportsAdminProps, 'permissions' | 'scanner'> & Pick<TillScreenProps, 'settings'>) {
+function ReportsScreen(props: Omit<ReportsAdminProps, 'permissions'>) {
   const { permissions } = useWorkspaceNavigation();
   return (
     <DocumentWays>
-      <ReportsAdmin {...props} permissions={permissions} scanner={useScanner(settings)} />
+      <ReportsAdmin {...props} permissions={permissions} />
     </DocumentWays>
   );
 }
 
-function BusinessFigures({ till, settings }: TillScreenProps) {
+function BusinessFigures({ till }: TillScreenProps) {
   const request = useScreenRequest('reports');
-  return <ReportsScreen {...{ till, settings, request }} label="经营报表" initialSubTab="reports" />;
+  return <ReportsScreen {...{ till, request }} label="经营报表" initialSubTab="reports" />;
 }
 
-function Ranking({ till, settings }: TillScreenProps) {
-  return <ReportsScreen {...{ till, settings }} label="畅销滞销" initialSubTab="ranking" />;
+function Ranking({ till }: TillScreenProps) {
+  return <ReportsScreen till={till} label="畅销滞销" initialSubTab="ranking" />;
 }
 
 /** The workspaces of figures, for the shell. */

@@ -1,6 +1,8 @@
 import type { SaleInput, TillState } from '@marwinto/shared/bridge';
 import { DEFAULT_RETAIL_POINTS_RULES } from '@marwinto/shared/tenant';
 import { findProduct, QUICK_PRODUCTS } from '../bills/testing/goods.ts';
+import { scanner } from '../keys/index.ts';
+import { useOnce } from '../state/index.ts';
 import type { Answers, Scene, Scenes } from '../testing/scene.ts';
 import { TILL_STATE } from '../testing/till.ts';
 import { useToldTill } from '../testing/use-told-till.ts';
@@ -8,9 +10,14 @@ import { SalesWorkspace, type SalesWorkspaceProps } from './sales-workspace.tsx'
 import { exchangeRow, ORIGINAL } from './testing/records.ts';
 import { CUSTOMERS, counterNews, LISTS, soldTill, TILL } from './testing/till.ts';
 
-type CounterProps = Partial<SalesWorkspaceProps> & { readonly state?: Partial<TillState> };
+type CounterProps = Partial<SalesWorkspaceProps> & {
+  readonly state?: Partial<TillState>;
+  /** The key that the scanner sends behind every code. */
+  readonly suffixKey?: 'Enter' | 'Tab';
+};
 
-function Counter({ state, ...props }: CounterProps) {
+function Counter({ state, suffixKey = 'Enter', ...props }: CounterProps) {
+  useOnce(() => scanner.set({ suffixKey }));
   const till = useToldTill({ ...TILL_STATE, ...state });
   return (
     <SalesWorkspace
@@ -52,7 +59,7 @@ const RETAIL_CUSTOMERS = CUSTOMERS.map((customer) => ({ ...customer, storedValue
 export const scenes: Scenes = {
   新的一单: counter(),
   一单商品: counter(FILLED),
-  扫码枪按Tab: counter({ ...FILLED, scanner: { mode: 'keyboard_wedge', suffixKey: 'Tab', prefix: '' } }),
+  扫码枪按Tab: counter({ ...FILLED, suffixKey: 'Tab' }),
   已收银: counter({ state: soldTill(SOLD_INPUT) }),
   零售: counter(
     { ...FILLED, state: { confirmedRetailMode: true, confirmedPointsVisible: true } },

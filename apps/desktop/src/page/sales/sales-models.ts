@@ -1,4 +1,4 @@
-import type { BillGoods, ScannerPreferences } from '@marwinto/shared/bridge';
+import type { BillGoods } from '@marwinto/shared/bridge';
 import { type AddProduct, Covers, ProductSearch, productSourceOf } from '../bills/index.ts';
 import { PhotoImport } from '../photo-import/index.ts';
 import type { Till } from '../state/index.ts';
@@ -18,11 +18,7 @@ export interface SalesModels extends CounterModels, ExchangeModels {
   readonly history: SalesHistory;
 }
 
-export function createSalesModels(
-  till: Till,
-  permissions: () => readonly string[],
-  scanner: () => ScannerPreferences,
-): SalesModels {
+export function createSalesModels(till: Till, permissions: () => readonly string[]): SalesModels {
   const desk = new SalesDesk(till);
   const checkout = new Checkout(desk);
   const records = new ExchangeRecords(desk, (billNo) => exchange.noteVoided(billNo));
@@ -34,7 +30,7 @@ export function createSalesModels(
     addProductNamed?: () => AddProduct,
   ): ProductSearch => {
     const ownProducts = () => ownProductsOf(desk.counter.get());
-    const source = { priceMode: 'retail', scanner, ownProducts, addProduct } as const;
+    const source = { priceMode: 'retail', ownProducts, addProduct } as const;
     const found = productSourceOf(permissions, source, goods);
     return new ProductSearch({ ...found, ...(addProductNamed && { addProductNamed }) });
   };

@@ -1,6 +1,5 @@
 import { matchesPermission } from '@marwinto/shared/access';
 import { useCallback } from 'react';
-import { useScanner } from '../bills/index.ts';
 import { useKeptTexts } from '../state/index.ts';
 import {
   enterPartner,
@@ -25,7 +24,6 @@ interface SalesScreenProps
 function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
   const navigation = useWorkspaceNavigation();
   const { permissions, canOpen, createProduct, setDirty } = navigation;
-  const scanner = useScanner(settings);
   const kept = useKeptTexts(session.shopId, {
     checkout: id,
     exchange: `${id}.exchange`,
@@ -46,7 +44,6 @@ function SalesScreen({ id, session, settings, ...props }: SalesScreenProps) {
         canCreateCustomers ? (wanted) => enterPartner(navigation, 'partners', id, wanted) : undefined
       }
       specAxisLabels={settings?.specAxisLabels}
-      scanner={scanner}
       onDirtyChange={noteDirty}
     />
   );

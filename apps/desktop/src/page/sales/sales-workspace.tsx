@@ -1,7 +1,6 @@
-import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { DEFAULT_SCANNER, type ScanTarget, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { type ScanTarget, useFocusOnReturn, useScans } from '../bills/index.ts';
 import { Choice, ConfirmationContext, focusSoon, Workspace } from '../controls/index.ts';
 import { type KeptText, keepKeysUntil, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
 import {
@@ -37,7 +36,6 @@ export interface SalesWorkspaceProps {
   /** Opens the form for a new customer, and brings the customer back to the bill. */
   readonly onCreateCustomer?: CheckoutTabProps['onCreateCustomer'];
   readonly specAxisLabels?: SpecAxisLabelsInput;
-  readonly scanner?: ScannerPreferences | undefined;
   /** Called with whether the workspace holds lines that aren't submitted. */
   readonly onDirtyChange?: ((isDirty: boolean) => void) | undefined;
   /** The stored texts of the forms. */
@@ -53,23 +51,16 @@ export interface KeptForms {
 /** The sales counter: the checkout, returns and exchanges, and the recorded sales. */
 export function SalesWorkspace(props: SalesWorkspaceProps) {
   const { till, initialSubTab, originalBillNo, permissions, specAxisLabels, onManageProducts } = props;
-  const { scanner = DEFAULT_SCANNER, copyRequest, onDirtyChange } = props;
-  const { scanRequest, onCreateCustomer } = props;
+  const { copyRequest, onDirtyChange, scanRequest, onCreateCustomer } = props;
   const [tab, setTab] = useState(initialSubTab);
   const search = useRef<HTMLInputElement>(null);
-  const latest = useRef({ permissions, scanner });
-  const models = useOnce(() =>
-    createSalesModels(
-      till,
-      () => latest.current.permissions,
-      () => latest.current.scanner,
-    ),
-  );
+  const latest = useRef(permissions);
+  const models = useOnce(() => createSalesModels(till, () => latest.current));
   const { desk, checkout, exchange, preorders, records, history } = models;
   const rights = rightsOf(permissions);
 
   useLayoutEffect(() => {
-    latest.current = { permissions, scanner };
+    latest.current = permissions;
   });
 
   useRefresh(async () => {
@@ -130,7 +121,6 @@ export function SalesWorkspace(props: SalesWorkspaceProps) {
   useKeptForm(models.photos, props.kept?.photos);
   useFocusOnReturn(search, tab, desk);
   useScans(search, {
-    scanner,
     ...scanTargetOf(models, tab),
     onTyping: (struckAt) => {
       checkout.bill.want(undefined);

@@ -47,7 +47,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   });
 
   useKeptForm(unsaved, kept);
-  useScanGuard(index, () => settings.store.get().view?.device.scanner);
+  useScanGuard(index);
 
   const { desk } = section === 'services' ? services : settings;
 

@@ -7,7 +7,7 @@ import type { ProductSource } from './product-search.ts';
 /** A user who may not see the archive searches the quick catalogue. Rights are asked each time, as they may change. */
 export function productSourceOf(
   permissions: () => readonly string[],
-  source: Pick<ProductSource, 'priceMode' | 'scanner' | 'ownProducts' | 'addProduct'>,
+  source: Pick<ProductSource, 'priceMode' | 'ownProducts' | 'addProduct'>,
   goods: () => BillGoods = () => ({}),
 ): ProductSource {
   const { priceMode } = source;

@@ -21,7 +21,7 @@ export interface FormTabProps {
 
 /** A count or a transfer: goods beside the bill that they are taken onto. */
 export function FormTab({ models, kind, shopName, specAxisLabels, onManageProducts }: FormTabProps) {
-  const { desk, check, transfer, scanner } = models;
+  const { desk, check, transfer } = models;
   const bill = models[kind];
   const { restored, booked, bookedElsewhere } = useStore(bill.form.store);
   // The target may come with the list of shops, so this follows the list.
@@ -33,7 +33,6 @@ export function FormTab({ models, kind, shopName, specAxisLabels, onManageProduc
 
   useFocusOnReturn(search, kind, desk);
   useScans(search, {
-    scanner,
     remember: () => bill.form.life.remember(),
     onScan: (code) => bill.search.scan(code),
     onTyping: (struckAt) => {

@@ -19,15 +19,12 @@ export interface RecordsTabProps {
 
 /** The counts and transfers of the shop. */
 export function RecordsTab({ models, kind, onKindChange, rights, shopId }: RecordsTabProps) {
-  const { desk, scanner } = models;
+  const { desk } = models;
   const list = kind === 'check' ? desk.checks : desk.transfers;
   const search = useRef<HTMLInputElement>(null);
   const rows = useRef<LongListHandle>(null);
   useFocusOnReturn(search, kind, desk);
-  useScans(search, {
-    scanner,
-    onScan: (code) => keepKeysUntil(list.search(code)),
-  });
+  useScans(search, { onScan: (code) => keepKeysUntil(list.search(code)) });
   // The records are read when somebody opens them first.
   useEffect(() => {
     if (!list.store.get().isRead) void list.apply();

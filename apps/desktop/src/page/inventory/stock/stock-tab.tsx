@@ -16,12 +16,12 @@ const LABEL = '扫码，或输入款号、拼音';
 
 /** The stock of all products, and the movements behind it. */
 export function StockTab({ models, specAxisLabels }: StockTabProps) {
-  const { desk, scanner } = models;
+  const { desk } = models;
   const { stock } = desk;
   const { keyword } = useStore(stock.store);
   const search = useRef<HTMLInputElement>(null);
   useFocusOnReturn(search, 'stock', desk);
-  useScans(search, { scanner, onScan: (code) => stock.type(code) });
+  useScans(search, { onScan: (code) => stock.type(code) });
   useEffect(() => void stock.search(), [stock]);
   return (
     <>

@@ -1,7 +1,6 @@
-import type { ScannerPreferences } from '@marwinto/shared/bridge';
 import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { useContext, useEffect, useRef } from 'react';
-import { DEFAULT_SCANNER, useScanGuard } from '../../bills/index.ts';
+import { useScanGuard } from '../../bills/index.ts';
 import {
   ConfirmationContext,
   EmptyState,
@@ -30,13 +29,11 @@ export interface PartnerAdminProps {
   readonly kept?: KeptText | undefined;
   /** Another screen's request to enter a new partner. */
   readonly wanted?: WantedPartner | undefined;
-  readonly scanner?: ScannerPreferences;
 }
 
 /** The shop's customers or suppliers, with the balance of each. */
 export function PartnerAdmin(props: PartnerAdminProps) {
-  const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept } = props;
-  const { scanner = DEFAULT_SCANNER, wanted } = props;
+  const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept, wanted } = props;
   const confirm = useContext(ConfirmationContext);
   const listPanel = useRef<HTMLElement>(null);
   const archive = useOnce(() => new PartnerArchive(initialPartnerType, till));
@@ -48,7 +45,7 @@ export function PartnerAdmin(props: PartnerAdminProps) {
 
   useRefresh(archive.refresh);
   useKeptForm(archive, kept);
-  useScanGuard(listPanel, () => scanner);
+  useScanGuard(listPanel);
   useEffect(() => {
     if (wanted) void archive.enter(wanted, confirm);
   }, [archive, wanted, confirm]);

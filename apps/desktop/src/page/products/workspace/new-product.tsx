@@ -1,5 +1,5 @@
 import { use, useEffect, useEffectEvent, useRef } from 'react';
-import { DEFAULT_SCANNER, useFocusOnReturn } from '../../bills/index.ts';
+import { useFocusOnReturn } from '../../bills/index.ts';
 import { ConfirmationContext, confirmDiscard, Workspace } from '../../controls/index.ts';
 import { Desk, DeskMessages, useOnce, useStore } from '../../state/index.ts';
 import type { Numbered, WantedProduct } from '../../workspaces/index.ts';
@@ -20,7 +20,7 @@ export interface NewProductProps extends ProductAdminProps {
 /** The form of a new product by itself, for a bill that waits for it. */
 export function NewProduct(props: NewProductProps) {
   const { permissions, specAxisLabels, enabledMeasureDimensions = [], defaultBaseUnit } = props;
-  const { scanner = DEFAULT_SCANNER, kept, onSaved, onCancel, known } = props;
+  const { kept, onSaved, onCancel, known } = props;
   const latest = useRef(onSaved);
   const rights = rightsOf(permissions);
   const lists = useOnce(() => new ProductLists());
@@ -74,7 +74,7 @@ export function NewProduct(props: NewProductProps) {
     <Workspace aside="none">
       {kept && <KeptForm form={form} kept={kept} />}
       <ProductEditor
-        {...{ form, lists, rights, defaultBaseUnit, scanner, codeField }}
+        {...{ form, lists, rights, defaultBaseUnit, codeField }}
         measureDimensions={enabledMeasureDimensions}
         messages={<DeskMessages desk={form.desk} />}
         onCancel={() => void cancel()}

@@ -1,7 +1,7 @@
 import type { CounterLists, PendingRetailCheckout, TillState } from '@marwinto/shared/bridge';
 import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { onAccountEvent } from '../../account.ts';
-import { DEFAULT_SCANNER, fromAdminProduct } from '../../bills/index.ts';
+import { fromAdminProduct } from '../../bills/index.ts';
 import { findProduct } from '../../bills/testing/goods.ts';
 import { Store, type Till } from '../../state/index.ts';
 import type { FakeDesktop } from '../../testing/fake-desktop.ts';
@@ -28,11 +28,7 @@ export function openDesk(
   const till = new Store({ ...TILL_STATE, ...state });
   const desktop = connectScene({ render: () => null, answers: { ...TILL, ...listPending(answers, till) } });
   onAccountEvent('till-updated', (news) => till.replace(news));
-  const models = createSalesModels(
-    till,
-    () => ['*'],
-    () => DEFAULT_SCANNER,
-  );
+  const models = createSalesModels(till, () => ['*']);
   models.desk.counter.set({ ...LISTS, ...lists });
   return {
     ...models,
