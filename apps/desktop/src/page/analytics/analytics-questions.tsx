@@ -5,7 +5,7 @@ import {
   isDecisionCardAction,
   selectActiveBlockingCard,
 } from '@marwinto/shared/analytics';
-import { memo, type Ref, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { onAccountEvent } from '../account.ts';
 import {
   Button,
@@ -29,12 +29,11 @@ const MAX_QUESTION = 2000;
 const NEAR = 80;
 
 export interface AnalyticsQuestionsProps {
-  readonly ref?: Ref<HTMLDetailsElement>;
   readonly initiallyOpen?: boolean;
 }
 
 /** Questions about the business, and their answers as they are being written. */
-export function AnalyticsQuestions({ ref, initiallyOpen = false }: AnalyticsQuestionsProps) {
+export function AnalyticsQuestions({ initiallyOpen = false }: AnalyticsQuestionsProps) {
   const chat = useOnce(() => new AnalyticsChat());
   const [isOpened, setIsOpened] = useState(initiallyOpen);
   const { question, error, chat: state } = useStore(chat.store);
@@ -53,7 +52,6 @@ export function AnalyticsQuestions({ ref, initiallyOpen = false }: AnalyticsQues
 
   return (
     <details
-      ref={ref}
       className={styles.talk}
       open={initiallyOpen}
       onToggle={(event) => {

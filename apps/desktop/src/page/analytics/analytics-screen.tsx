@@ -1,15 +1,11 @@
-import { useRef } from 'react';
-import { useScanGuard } from '../bills/index.ts';
 import { Workspace } from '../controls/index.ts';
 import type { Screen } from '../workspaces/index.ts';
 import { AnalyticsQuestions } from './analytics-questions.tsx';
 
 function Analytics() {
-  const place = useRef<HTMLDetailsElement>(null);
-  useScanGuard(place);
   return (
     <Workspace aside="none">
-      <AnalyticsQuestions ref={place} initiallyOpen />
+      <AnalyticsQuestions initiallyOpen />
     </Workspace>
   );
 }

@@ -2,7 +2,6 @@ export {
   SCANNED_KEY_MS,
   ScanDetector,
   type ScanTarget,
-  useScanGuard,
   useScans,
 } from '../keys/index.ts';
 export * from './bill/index.ts';

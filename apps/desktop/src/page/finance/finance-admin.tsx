@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { useScanGuard } from '../bills/index.ts';
+import { useScans } from '../bills/index.ts';
 import { type Till, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';
@@ -23,7 +23,7 @@ export function FinanceAdmin(props: FinanceAdminProps) {
   }, [confirmed, tab]);
   useRefresh(desk.readLists);
   const records = useRef<HTMLElement>(null);
-  useScanGuard(records, undefined, () => tab.form.remember());
+  useScans(records, { remember: () => tab.form.remember() });
 
   if (tab.kind === 'expense') return <ExpenseTab ref={records} desk={desk} form={tab.form} />;
   return <PartnerMoneyTab {...props} ref={records} desk={desk} tab={tab} />;

@@ -8,7 +8,6 @@ export { SCANNED_KEY_MS, ScanDetector } from './scan-detector.ts';
 export * from './scanner.ts';
 export * from './steady-press.ts';
 export * from './use-kept-keys.ts';
-export * from './use-scan-guard.ts';
 export * from './use-scans.ts';
 export * from './use-step-back.ts';
 export * from './use-up-from-buttons.ts';

@@ -1,6 +1,5 @@
 import type { SessionSnapshot, SettingsView } from '@marwinto/shared/bridge';
-import { type ReactNode, useRef } from 'react';
-import { useScanGuard } from '../bills/index.ts';
+import type { ReactNode } from 'react';
 import { EmptyState, Index, Key, Messages, PanelHeader, Place, Workspace } from '../controls/index.ts';
 import { MasterDataManager } from '../master-data/index.ts';
 import { DeskMessages, type KeptText, useKeptForm, useKeptTexts, useOnce, useStore } from '../state/index.ts';
@@ -37,7 +36,6 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   const services = useOnce(() => new AccountServicesModel());
   const unsaved = useOnce(() => new UnsavedSettings(settings, organisation, initialSection));
   const { section } = useStore(unsaved.store);
-  const index = useRef<HTMLElement>(null);
   settings.onLoaded = onSettingsLoaded;
   organisation.onAccountUpdated = onAccountUpdated;
 
@@ -47,7 +45,6 @@ export function SettingsAdmin(props: SettingsAdminProps) {
   });
 
   useKeptForm(unsaved, kept);
-  useScanGuard(index);
 
   const { desk } = section === 'services' ? services : settings;
 
@@ -61,7 +58,7 @@ export function SettingsAdmin(props: SettingsAdminProps) {
 
   return (
     <Workspace aside="index">
-      <Place ref={index} label="设置">
+      <Place label="设置">
         <Index
           names={Object.values(SECTIONS)}
           current={section && SECTIONS[section]}

@@ -22,6 +22,7 @@ export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
       ref={place}
       className={styles.workspace}
       aria-label={label}
+      data-workspace
       data-aside={aside}
       hidden={hidden}
       onKeyDownCapture={dropHeldEnter}

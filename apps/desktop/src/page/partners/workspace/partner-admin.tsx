@@ -1,6 +1,5 @@
 import type { PartnerType } from '@marwinto/shared/vocabulary';
-import { useContext, useEffect, useRef } from 'react';
-import { useScanGuard } from '../../bills/index.ts';
+import { useContext, useEffect } from 'react';
 import {
   ConfirmationContext,
   EmptyState,
@@ -35,7 +34,6 @@ export interface PartnerAdminProps {
 export function PartnerAdmin(props: PartnerAdminProps) {
   const { initialPartnerType, permissions, till, retailMode, pointsVisible, kept, wanted } = props;
   const confirm = useContext(ConfirmationContext);
-  const listPanel = useRef<HTMLElement>(null);
   const archive = useOnce(() => new PartnerArchive(initialPartnerType, till));
   const rights = rightsOf(initialPartnerType, permissions);
   const isRetail = retailMode === true;
@@ -45,14 +43,13 @@ export function PartnerAdmin(props: PartnerAdminProps) {
 
   useRefresh(archive.refresh);
   useKeptForm(archive, kept);
-  useScanGuard(listPanel);
   useEffect(() => {
     if (wanted) void archive.enter(wanted, confirm);
   }, [archive, wanted, confirm]);
 
   return (
     <Workspace aside="wide">
-      <PartnerListPanel ref={listPanel} archive={archive} rights={rights} isRetail={isRetail} />
+      <PartnerListPanel archive={archive} rights={rights} isRetail={isRetail} />
       {view === 'new' ? (
         <NewPartner key={asked} archive={archive} />
       ) : view === 'tags' ? (

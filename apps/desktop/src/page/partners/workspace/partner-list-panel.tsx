@@ -1,6 +1,6 @@
 import type { PartnerListKpi } from '@marwinto/shared/bridge';
 import { yuanText } from '@marwinto/shared/money';
-import { type Ref, use, useRef } from 'react';
+import { use, useRef } from 'react';
 import { PartnerCells, standingOf } from '../../bills/index.ts';
 import {
   Button,
@@ -33,11 +33,10 @@ export interface PartnerListPanelProps {
   readonly archive: PartnerArchive;
   readonly rights: PartnerRights;
   readonly isRetail: boolean;
-  readonly ref?: Ref<HTMLElement>;
 }
 
 /** The list of partners, the largest debts first. */
-export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerListPanelProps) {
+export function PartnerListPanel({ archive, rights, isRetail }: PartnerListPanelProps) {
   const { list, noun } = archive;
   const { query, items, hasMore, selection, chosen, page } = useStore(list.store);
   const view = useStore(archive.store, (state) => state.view);
@@ -57,7 +56,7 @@ export function PartnerListPanel({ archive, rights, isRetail, ref }: PartnerList
   }
 
   return (
-    <Place ref={ref} label={noun}>
+    <Place label={noun}>
       <Command
         data-scan="search"
         icon="search"

@@ -2,7 +2,7 @@ import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatMoment, isClockBehind } from '@marwinto/shared/calendar';
 import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
-import { useScanGuard } from '../../bills/index.ts';
+import { useScans } from '../../bills/index.ts';
 import { Workspace } from '../../controls/index.ts';
 import { useStore } from '../../state/index.ts';
 import {
@@ -53,7 +53,7 @@ export function Home({ till }: Pick<TillScreenProps, 'till'>) {
   const place = useRef<HTMLElement>(null);
   // A scan on the home screen starts a sale, because a customer is there already.
   const sell = (scanned: string) => canOpen('sales') && openWith('sales', { scanned });
-  useScanGuard(place, sell);
+  useScans(place, { onScan: sell });
   // The date and the figures stay those of one day until the next day is read.
   const shownDay = day?.day ?? today;
   const quickActions = waysOf(hasGoods).flatMap(([id, label]): QuickAction[] => {
