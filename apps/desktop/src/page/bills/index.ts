@@ -1,9 +1,3 @@
-export {
-  SCANNED_KEY_MS,
-  ScanDetector,
-  type ScanTarget,
-  useScans,
-} from '../keys/index.ts';
 export * from './bill/index.ts';
 export * from './document-link/index.ts';
 export * from './lines/index.ts';

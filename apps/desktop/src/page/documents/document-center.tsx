@@ -3,7 +3,6 @@ import type { TimelineDocumentRow } from '@marwinto/shared/bridge';
 import { formatLocalClockHm } from '@marwinto/shared/calendar';
 import { type DocumentCenterType, permittedDocumentCenterCategories } from '@marwinto/shared/vocabulary';
 import { memo, type RefObject, useEffect, useRef } from 'react';
-import { useScans } from '../bills/index.ts';
 import {
   Choice,
   Days,
@@ -17,6 +16,7 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
+import { useScans } from '../keys/index.ts';
 import {
   EmptyList,
   HideVoided,

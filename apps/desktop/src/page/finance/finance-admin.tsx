@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { useScans } from '../bills/index.ts';
+import { useScans } from '../keys/index.ts';
 import { type Till, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';

@@ -1,4 +1,5 @@
 import { tabStopsOf } from './dialog-focus.ts';
+import { findOpenDialog } from './shown.ts';
 
 const TAKES_KEYS = 'input, textarea, select, button, summary, a[href], [tabindex]';
 const PRESSED_BY_KEYS = 'button, summary, a[href], [type="checkbox"], [type="radio"]';
@@ -49,7 +50,7 @@ export function pressMouse(target: Element): void {
 }
 
 function leadOn(from: HTMLElement, step: 1 | -1): void {
-  const place = [...document.querySelectorAll('dialog[open]')].at(-1) ?? document.body;
+  const place = findOpenDialog() ?? document.body;
   const stops = tabStopsOf(place);
   const next = stops[stops.indexOf(from) + step];
   next?.focus();

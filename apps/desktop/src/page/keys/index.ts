@@ -6,8 +6,10 @@ export * from './early-keys.ts';
 export * from './held-enter.ts';
 export { SCANNED_KEY_MS, ScanDetector } from './scan-detector.ts';
 export * from './scanner.ts';
+export * from './shown.ts';
 export * from './steady-press.ts';
+
+import './unused-keys.ts';
+
 export * from './use-kept-keys.ts';
 export * from './use-scans.ts';
-export * from './use-step-back.ts';
-export * from './use-up-from-buttons.ts';

@@ -1,10 +1,13 @@
+// Keys that wait for an answer are heard before all others.
+import './early-keys.ts';
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { type RefObject, useLayoutEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { isTextField, rememberFocused, rememberValue, setValue } from './field-value.ts';
-import { findShownWorkspace, isDialogOpen, isTyping, isWritable, KeyAim } from './key-aim.ts';
+import { isTyping, isWritable, KeyAim } from './key-aim.ts';
 import { keyOf, onceComposed, ScanDetector, swallow } from './scan-detector.ts';
 import { scanner } from './scanner.ts';
+import { findShownWorkspace, isDialogOpen } from './shown.ts';
 
 export interface ScanTarget {
   /**

@@ -1,5 +1,6 @@
 import { type RefObject, useContext, useEffect, useEffectEvent } from 'react';
 import { ConfirmationContext } from '../controls/index.ts';
+import { isDialogOpen } from '../keys/index.ts';
 import type { PhotoImport } from './photo-import.ts';
 
 /** Takes pictures that are dropped onto the window or pasted while the place is shown. */
@@ -9,8 +10,7 @@ export function useGivenPictures(
 ): void {
   const confirm = useContext(ConfirmationContext);
   // A dialog has places of its own for pictures.
-  const isHere = (): boolean =>
-    place.current?.checkVisibility() === true && !document.querySelector('dialog[open]');
+  const isHere = (): boolean => place.current?.checkVisibility() === true && !isDialogOpen();
   const allow = useEffectEvent((event: DragEvent) => {
     const { dataTransfer } = event;
     if (!photos || !dataTransfer?.types.includes('Files') || !isHere()) return;

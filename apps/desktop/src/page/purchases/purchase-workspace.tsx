@@ -6,7 +6,6 @@ import {
   isAtParty,
   SearchMessages,
   useFocusOnReturn,
-  useScans,
 } from '../bills/index.ts';
 import {
   BillParty,
@@ -17,6 +16,7 @@ import {
   type LongListHandle,
   Workspace,
 } from '../controls/index.ts';
+import { useScans } from '../keys/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
 import {
   DeskMessages,

@@ -1,7 +1,8 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { type ScanTarget, useFocusOnReturn, useScans } from '../bills/index.ts';
+import { useFocusOnReturn } from '../bills/index.ts';
 import { Choice, ConfirmationContext, focusSoon, Workspace } from '../controls/index.ts';
+import { type ScanTarget, useScans } from '../keys/index.ts';
 import { type KeptText, keepKeysUntil, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
 import {
   type Numbered,

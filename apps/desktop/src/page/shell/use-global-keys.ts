@@ -1,8 +1,13 @@
 import { useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { SCANNED_KEY_MS, ScanDetector } from '../bills/index.ts';
 import { focusWhole } from '../controls/index.ts';
-import { keepKeysUntil } from '../state/index.ts';
+import {
+  findShownWorkspace,
+  isDialogOpen,
+  keepKeysUntil,
+  SCANNED_KEY_MS,
+  ScanDetector,
+} from '../keys/index.ts';
 import type { WorkspaceId } from '../workspaces/index.ts';
 import { loadScreen } from './screens.tsx';
 import { type GlobalShortcut, resolveGlobalShortcut } from './shortcuts.ts';
@@ -92,13 +97,13 @@ export function useKeysOnOpening(workspace: WorkspaceId, isComing: boolean): voi
       });
     };
     function look(): void {
-      const place = [...document.querySelectorAll('main')].find((each) => each.checkVisibility());
+      const place = findShownWorkspace();
       // A screen may first read what was written down of its forms.
       if (!place) {
         lookSoon();
         return;
       }
-      if (!place.contains(document.activeElement) && !document.querySelector('dialog[open]')) {
+      if (!place.contains(document.activeElement) && !isDialogOpen()) {
         const beginning = place.querySelector<HTMLElement>(BEGINNING);
         if (beginning) beginning.focus();
         else if (!focusSearch()) focusFirst(place);

@@ -1,5 +1,6 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { type ComponentType, type ReactNode, useLayoutEffect } from 'react';
+import { isDialogOpen } from '../../keys/index.ts';
 import { useDelayed, useStore } from '../../state/index.ts';
 import type { BillScene, CartLine, CartSku } from '../lines/index.ts';
 import { quantityNameOf } from '../spec-selection/index.ts';
@@ -37,7 +38,7 @@ export function BillLines({ bill, Row = BillRow, ...rowProps }: BillLinesProps) 
   // dialog keeps them.
   useLayoutEffect(() => {
     const field = wanted && fieldOf(bill.scene, wanted, sku);
-    if (!field || document.querySelector('dialog[open]')) return;
+    if (!field || isDialogOpen()) return;
     field.focus();
     bill.want(undefined);
   });

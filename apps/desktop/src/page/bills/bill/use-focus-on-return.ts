@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react';
+import { isDialogOpen } from '../../keys/index.ts';
 import { type Desk, isTypingUnread, UNSEEN_MS } from '../../state/index.ts';
 
 /** The sums that a refusal may name. The labels of their fields say more: 实收（含原单）. */
@@ -34,7 +35,7 @@ export function useFocusOnReturn(
     const takeKeys = (): void => {
       // A button that went off keeps the keys for a moment, though it can't use them.
       const isFree = document.activeElement?.matches('body, :disabled') ?? true;
-      if (!workspace.checkVisibility() || !isFree || document.querySelector('dialog[open]')) return;
+      if (!workspace.checkVisibility() || !isFree || isDialogOpen()) return;
       (last?.isConnected ? last : search.current)?.focus();
     };
     const observer = new ResizeObserver(takeKeys);

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
-import { dropHeldEnter, useKeptKeys, useStepBack } from '../../keys/index.ts';
+import { dropHeldEnter, useKeptKeys } from '../../keys/index.ts';
 import { isPressToSettle } from './settle-key.ts';
 import styles from './workspace.module.css';
 
@@ -16,7 +16,6 @@ export interface WorkspaceProps {
 export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
   const place = useRef<HTMLElement>(null);
   useKeptKeys(place);
-  useStepBack(place);
   return (
     <main
       ref={place}

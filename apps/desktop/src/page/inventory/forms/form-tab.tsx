@@ -1,6 +1,7 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useEffect, useRef } from 'react';
-import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { useFocusOnReturn } from '../../bills/index.ts';
+import { useScans } from '../../keys/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { KnownProduct } from '../../workspaces/index.ts';
 import type { InventoryModels } from '../inventory-models.ts';

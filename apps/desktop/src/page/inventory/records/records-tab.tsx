@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
-import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { useFocusOnReturn } from '../../bills/index.ts';
 import type { LongListHandle } from '../../controls/index.ts';
+import { useScans } from '../../keys/index.ts';
 import { keepKeysUntil, RecordSearch } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { InventoryModels } from '../inventory-models.ts';

@@ -2,7 +2,7 @@ import type { SavedProduct } from '@marwinto/shared/bridge';
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import type { MeasureDimension } from '@marwinto/shared/units';
 import { type KeyboardEvent, type RefObject, use, useEffect, useRef } from 'react';
-import { useFocusOnReturn, useScans } from '../../bills/index.ts';
+import { useFocusOnReturn } from '../../bills/index.ts';
 import {
   Choice,
   Command,
@@ -15,7 +15,7 @@ import {
   Place,
   Workspace,
 } from '../../controls/index.ts';
-import { scanner } from '../../keys/index.ts';
+import { scanner, useScans } from '../../keys/index.ts';
 import { DeskMessages, type KeptText, keepKeysUntil, useOnce, useStore } from '../../state/index.ts';
 import { type Numbered, useRefresh } from '../../workspaces/index.ts';
 import { SALE_STATUSES } from '../product-texts.ts';

@@ -1,6 +1,5 @@
 import { parseKeyboardWedgeBarcodeInput } from '@marwinto/shared/product-identity';
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useId, useRef } from 'react';
-import { useScans } from '../../bills/index.ts';
 import {
   Button,
   leadFieldsToCorner,
@@ -13,7 +12,7 @@ import {
   Toolbar,
   Total,
 } from '../../controls/index.ts';
-import { scanner } from '../../keys/index.ts';
+import { scanner, useScans } from '../../keys/index.ts';
 import { dropEarlyKeys, keepKeysUntil, useStore } from '../../state/index.ts';
 import {
   BARCODE_FIELD,

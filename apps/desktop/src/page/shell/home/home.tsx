@@ -2,8 +2,8 @@ import type { TodayDashboard } from '@marwinto/shared/bridge';
 import { formatMoment, isClockBehind } from '@marwinto/shared/calendar';
 import { useRef, useState } from 'react';
 import { account } from '../../account.ts';
-import { useScans } from '../../bills/index.ts';
 import { Workspace } from '../../controls/index.ts';
+import { useScans } from '../../keys/index.ts';
 import { useStore } from '../../state/index.ts';
 import {
   enterWorkspace,
