@@ -270,7 +270,8 @@ describe('a scan', () => {
     await expect.poll(() => scarves.inputValue()).toBe('31');
     await expect.poll(() => shirts.inputValue()).toBe('345');
     await press(page, 'Escape');
-    expect([await shirts.inputValue(), await scarves.inputValue()]).toEqual(['12', '31']);
+    await expect.poll(() => shirts.inputValue()).toBe('12');
+    expect(await scarves.inputValue()).toBe('31');
   });
 
   it('over an open dialog neither types nor presses anything, and is on the bill once that is closed', async () => {
