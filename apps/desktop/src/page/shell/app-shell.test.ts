@@ -591,6 +591,11 @@ it('tells whoever has left at once that a count waits for an answer', async () =
   await readMessage(page);
   await page.keyboard.press('Control+0');
   await page.getByText('「库存盘点」盘点期间库存有变动，盘点单还没有保存').waitFor();
+  // Its draft would be found again in the next test.
+  await page.getByRole('navigation').getByRole('button', { name: '库存盘点' }).click();
+  await page.getByRole('button', { name: '清空' }).click();
+  await page.getByRole('button', { name: '确认清空' }).click();
+  await page.getByText('新的盘点单').waitFor();
 });
 
 it('tells whoever has left at once that a setting was not saved', async () => {
