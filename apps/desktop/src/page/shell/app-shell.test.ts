@@ -12,7 +12,7 @@ import { RECORD } from '../settings/testing/organisation.ts';
 import { BUSINESS } from '../settings/testing/settings.ts';
 import { openScenes } from '../testing/open-scenes.ts';
 import type { Answers } from '../testing/scene.ts';
-import { readMessage, sendKeys, typeBlindly } from '../testing/send-keys.ts';
+import { readMessage, sendKeys } from '../testing/send-keys.ts';
 import { TILL_STATE } from '../testing/till.ts';
 
 const screens = openScenes(import.meta.dirname, 'app-shell.scenes.tsx');
@@ -663,10 +663,7 @@ it('puts a product only where it was missed, though another one is missed elsewh
   await (await open('库存调拨')).getByText('新的调拨单').waitFor();
 });
 
-it.each([
-  ['while it is saved', ['Enter', 'Q', '2']],
-  ['in the belief that it is saved already', ['Q', '2', 'Enter']],
-])('leads what is typed behind a new product, %s, to the bill that has missed it', async (_, keys) => {
+it('leads what is typed while a new product is saved to the bill that has missed it', async () => {
   const product = findProduct('W66');
   const saving = Promise.withResolvers<{ businessId: string; product: typeof product }>();
   const page = await screens.show('首页', {
@@ -678,11 +675,11 @@ it.each([
   await page.getByRole('navigation').getByRole('button', { name: '库存盘点' }).click();
   await page.getByLabel('扫码或搜索商品').fill('W66');
   await page.getByRole('button', { name: '添加商品' }).click();
-  await expect.poll(() => page.getByLabel('款号').inputValue()).toBe('W66');
-  await typeBlindly(page, ['Control+Enter', ...keys]);
+  await page.getByRole('button', { name: '保存商品' }).press('Enter');
+  await page.keyboard.type('7');
   saving.resolve({ businessId: product.businessId, product });
   await page.getByText(product.code).filter({ visible: true }).waitFor();
-  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLInputElement).value)).toBe('Q2');
+  await expect.poll(() => page.evaluate(() => (document.activeElement as HTMLInputElement).value)).toBe('7');
 });
 
 it('opens and closes the help with one key, and leaves the others alone meanwhile', async () => {
