@@ -11,7 +11,6 @@ import {
   Button,
   EmptyState,
   Gauge,
-  isComposing,
   Key,
   Messages,
   Notice,
@@ -19,6 +18,7 @@ import {
   Toolbar,
   Total,
 } from '../controls/index.ts';
+import { isComposing } from '../keys/index.ts';
 import { useOnce, useStore } from '../state/index.ts';
 import { AnalyticsChat, type DecisionItem } from './analytics-chat.ts';
 import { CardValues } from './card-values.tsx';

@@ -1,6 +1,5 @@
 import './styles.ts';
 
-export { isComposing, tabStopsOf } from '../keys/index.ts';
 export * from './actions/button.tsx';
 export * from './actions/choice.tsx';
 export * from './actions/toolbar.tsx';

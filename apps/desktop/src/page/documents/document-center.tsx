@@ -16,11 +16,10 @@ import {
   Toolbar,
   Workspace,
 } from '../controls/index.ts';
-import { useScans } from '../keys/index.ts';
+import { keepKeysUntil, useScans } from '../keys/index.ts';
 import {
   EmptyList,
   HideVoided,
-  keepKeysUntil,
   ListFailure,
   LoadMore,
   RecordSearch,

@@ -1,5 +1,6 @@
 import type { FinanceReceipt } from '@marwinto/shared/bridge';
-import { Desk, type DeskWrite, Store, type Till, UNSEEN_MS } from '../state/index.ts';
+import { UNSEEN_MS } from '../keys/index.ts';
+import { Desk, type DeskWrite, Store, type Till } from '../state/index.ts';
 import { createMoneyList, type MoneyKind, type MoneyList } from './money-list.ts';
 import { createPartnerList, type PartnerList, refreshPartners } from './partner-list.ts';
 

@@ -15,6 +15,7 @@ import { isRetailBlockingErrorMessage } from '@marwinto/shared/retail';
 import { EXPENSE_TYPE_LABELS, type PaymentMethod } from '@marwinto/shared/vocabulary';
 import { account } from '../account.ts';
 import { renameMerged } from '../bills/index.ts';
+import { UNSEEN_MS } from '../keys/index.ts';
 import {
   type ConflictAnswers,
   changesOf,
@@ -22,7 +23,6 @@ import {
   FormRequestId,
   Store,
   subscribeAll,
-  UNSEEN_MS,
 } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 

@@ -12,7 +12,8 @@ import {
   Place,
   Toolbar,
 } from '../controls/index.ts';
-import { EmptyList, emptyTitleOf, ListFailure, LoadMore, UNSEEN_MS, useStore } from '../state/index.ts';
+import { UNSEEN_MS } from '../keys/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../state/index.ts';
 import type { FinanceDesk } from './finance-desk.ts';
 
 export interface PartnerPanelProps {

@@ -8,7 +8,6 @@ import {
   EmptyState,
   FigureText,
   Gauge,
-  isComposing,
   Messages,
   PanelBody,
   PanelHeader,
@@ -19,6 +18,7 @@ import {
   Tag,
   Total,
 } from '../controls/index.ts';
+import { isComposing } from '../keys/index.ts';
 import { DeskMessages, useOnce, useStore } from '../state/index.ts';
 import { MasterData, type MasterDataState } from './master-data.ts';
 import styles from './names.module.css';

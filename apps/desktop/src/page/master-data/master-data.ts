@@ -2,7 +2,8 @@ import type { DictionaryType, MasterDataEntry } from '@marwinto/shared/bridge';
 import { resolveSpecAxisLabels, type SpecAxisLabels } from '@marwinto/shared/sku';
 import { account } from '../account.ts';
 import { formatDesktopFriendlyError } from '../controls/index.ts';
-import { Desk, goOnBehind, precedeDroppedKeys, Store } from '../state/index.ts';
+import { goOnBehind, precedeDroppedKeys } from '../keys/index.ts';
+import { Desk, Store } from '../state/index.ts';
 
 export interface MasterDataState {
   readonly type: DictionaryType;

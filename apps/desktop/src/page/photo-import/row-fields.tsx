@@ -2,7 +2,8 @@ import { amountText } from '@marwinto/shared/money';
 import { sortSkusForDisplay } from '@marwinto/shared/sku';
 import { type KeyboardEvent, useMemo } from 'react';
 import { formatShownPrice } from '../bills/index.ts';
-import { Gauge, GaugeReading, isComposing, leadToCorner, NumberInput } from '../controls/index.ts';
+import { Gauge, GaugeReading, leadToCorner, NumberInput } from '../controls/index.ts';
+import { isComposing } from '../keys/index.ts';
 import { useStore } from '../state/index.ts';
 import {
   amountOf,

@@ -32,7 +32,8 @@ import {
   Sum,
   Total,
 } from '../controls/index.ts';
-import { DeskMessages, keepKeysUntil, useStore } from '../state/index.ts';
+import { keepKeysUntil } from '../keys/index.ts';
+import { DeskMessages, useStore } from '../state/index.ts';
 import type { PurchaseDesk, PurchaseKind } from './purchase-desk.ts';
 import type { PurchaseRights } from './rights.ts';
 

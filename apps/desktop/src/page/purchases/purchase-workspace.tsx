@@ -16,16 +16,9 @@ import {
   type LongListHandle,
   Workspace,
 } from '../controls/index.ts';
-import { useScans } from '../keys/index.ts';
+import { keepKeysUntil, useScans } from '../keys/index.ts';
 import { DocumentImageImport, useGivenPictures } from '../photo-import/index.ts';
-import {
-  DeskMessages,
-  type KeptText,
-  keepKeysUntil,
-  RecordSearch,
-  useKeptForm,
-  useStore,
-} from '../state/index.ts';
+import { DeskMessages, type KeptText, RecordSearch, useKeptForm, useStore } from '../state/index.ts';
 import { type KnownProduct, type Numbered, type OrderCopy, useRefresh } from '../workspaces/index.ts';
 import { GoodsSide } from './goods-side.tsx';
 import { PurchaseBill, type PurchaseBillProps } from './purchase-bill.tsx';

@@ -2,8 +2,8 @@ import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useCallback, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { useFocusOnReturn } from '../bills/index.ts';
 import { Choice, ConfirmationContext, focusSoon, Workspace } from '../controls/index.ts';
-import { type ScanTarget, useScans } from '../keys/index.ts';
-import { type KeptText, keepKeysUntil, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
+import { keepKeysUntil, type ScanTarget, useScans } from '../keys/index.ts';
+import { type KeptText, type Till, useKeptForm, useOnce, useStore } from '../state/index.ts';
 import {
   type Numbered,
   type OrderCopy,

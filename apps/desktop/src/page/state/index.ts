@@ -1,14 +1,3 @@
-export {
-  dropEarlyKeys,
-  goOnBehind,
-  hearDroppedKeys,
-  isFieldOfBill,
-  isTypingUnread,
-  keepKeysUntil,
-  precedeDroppedKeys,
-  UNSEEN_MS,
-  writeText,
-} from '../keys/index.ts';
 export * from '../store.ts';
 export * from './archive-list.ts';
 export * from './changes-since.ts';

@@ -1,13 +1,12 @@
 import type { KeyboardEvent, RefObject } from 'react';
 import {
   Command,
-  isComposing,
   isPressToSettle,
   type LongListHandle,
   SearchField,
   WHOLE_FIGURE,
 } from '../controls/index.ts';
-import { keepKeysUntil, precedeDroppedKeys } from '../keys/index.ts';
+import { isComposing, keepKeysUntil, precedeDroppedKeys } from '../keys/index.ts';
 import { type Store, useStore } from '../store.ts';
 
 export interface SearchedRecords {

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
-import { isComposing, tabStopsOf } from '../../controls/index.ts';
+import { isComposing, tabStopsOf } from '../../keys/index.ts';
 import { isPriced, isUnpriced, shownPriceOf } from '../lines/index.ts';
 import { summarizeCartLine } from '../totals/index.ts';
 import type { BillModel } from './bill-model.ts';

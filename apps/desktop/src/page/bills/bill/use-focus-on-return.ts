@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react';
-import { isDialogOpen } from '../../keys/index.ts';
-import { type Desk, isTypingUnread, UNSEEN_MS } from '../../state/index.ts';
+import { isDialogOpen, isTypingUnread, UNSEEN_MS } from '../../keys/index.ts';
+import type { Desk } from '../../state/index.ts';
 
 /** The sums that a refusal may name. The labels of their fields say more: 实收（含原单）. */
 const SUM = /优惠|实[收付退]/;

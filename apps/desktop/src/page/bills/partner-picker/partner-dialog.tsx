@@ -7,7 +7,6 @@ import { account } from '../../account.ts';
 import {
   Button,
   Dialog,
-  isComposing,
   Notice,
   PanelBody,
   PanelHeader,
@@ -17,7 +16,8 @@ import {
   rowWithKeys,
   SearchField,
 } from '../../controls/index.ts';
-import { inPlaces, keepKeysUntil, PagedList, useOnce, useStore } from '../../state/index.ts';
+import { isComposing, keepKeysUntil } from '../../keys/index.ts';
+import { inPlaces, PagedList, useOnce, useStore } from '../../state/index.ts';
 import { findPartners, type PartnerEntry, partnerEntryOf } from './partner-entry.ts';
 
 /** From this many on the list that the screen holds is taken to be a part of the archive. */

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { BillParty } from '../../controls/index.ts';
-import { precedeDroppedKeys } from '../../state/index.ts';
+import { precedeDroppedKeys } from '../../keys/index.ts';
 import { PartnerDialog, type PartnerDialogProps, partnerKind } from './partner-dialog.tsx';
 import type { PartnerEntry } from './partner-entry.ts';
 

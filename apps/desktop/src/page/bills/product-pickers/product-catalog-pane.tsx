@@ -13,13 +13,13 @@ import {
 import {
   Choice,
   EmptyState,
-  isComposing,
   PanelBody,
   PanelHeader,
   Place,
   Products,
   rowWithKeys,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { inPlaces, useDelayed, useStore } from '../../state/index.ts';
 import type { KnownProduct } from '../../workspaces/index.ts';
 import type { CartLines, PickerProduct } from '../lines/index.ts';

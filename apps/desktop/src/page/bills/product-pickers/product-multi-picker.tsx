@@ -7,7 +7,6 @@ import {
   Dialog,
   focusWhole,
   formatDesktopFriendlyError,
-  isComposing,
   Messages,
   Money,
   Notice,
@@ -20,6 +19,7 @@ import {
   rowWithKeys,
   SearchField,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { LoadMore, PagedList, useOnce, useStore } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
 

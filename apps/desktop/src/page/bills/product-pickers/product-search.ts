@@ -1,15 +1,15 @@
 import type { AdminProductRecord, BarcodeLookup } from '@marwinto/shared/bridge';
 import { codeContainsItemNo, extractItemNoTokens } from '@marwinto/shared/naming';
 import { formatDesktopFriendlyError } from '../../controls/index.ts';
-import { scanner } from '../../keys/index.ts';
 import {
   dropEarlyKeys,
   isFieldOfBill,
   keepKeysUntil,
   precedeDroppedKeys,
-  Store,
+  scanner,
   UNSEEN_MS,
-} from '../../state/index.ts';
+} from '../../keys/index.ts';
+import { Store } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
 import { MissedCodes } from './missed-codes.ts';
 

@@ -1,7 +1,7 @@
 import { isFiniteNumber, yuanText } from '@marwinto/shared/money';
 import { account } from '../../account.ts';
 import type { Confirm } from '../../controls/index.ts';
-import { keepKeysUntil } from '../../state/index.ts';
+import { keepKeysUntil } from '../../keys/index.ts';
 
 export interface SettledPartner {
   readonly id: string;

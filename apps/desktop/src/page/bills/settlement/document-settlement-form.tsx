@@ -11,12 +11,12 @@ import {
   type ChoiceProps,
   ConfirmationContext,
   Field,
-  isComposing,
   Notice,
   NumberInput,
   type NumberInputProps,
   RecordActions,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { FormRequestId } from '../../state/index.ts';
 import { confirmSettlement, type SettledPartner } from './confirm-settlement.ts';
 

@@ -15,7 +15,6 @@ import {
   Button,
   Delta,
   FigureInput,
-  isComposing,
   LineQuantity,
   Matrix,
   type MatrixFigure,
@@ -29,6 +28,7 @@ import {
   Tag,
   Toolbar,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import {
   type CartLine,
   type CartSku,

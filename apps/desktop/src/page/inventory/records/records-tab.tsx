@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn } from '../../bills/index.ts';
 import type { LongListHandle } from '../../controls/index.ts';
-import { useScans } from '../../keys/index.ts';
-import { keepKeysUntil, RecordSearch } from '../../state/index.ts';
+import { keepKeysUntil, useScans } from '../../keys/index.ts';
+import { RecordSearch } from '../../state/index.ts';
 import type { FormKind } from '../forms/goods-side.tsx';
 import type { InventoryModels } from '../inventory-models.ts';
 import type { InventoryRights } from '../rights.ts';

@@ -4,7 +4,6 @@ import { type KeyboardEvent, memo, useLayoutEffect, useMemo, useRef, useState } 
 import {
   Button,
   EmptyState,
-  isComposing,
   Money,
   Notice,
   PanelBody,
@@ -13,6 +12,7 @@ import {
   rowWithKeys,
   Sheet,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { emptyTitleOf, useDelayed, useStore } from '../../state/index.ts';
 import styles from '../inventory.module.css';
 import type { InventoryDesk } from '../inventory-desk.ts';

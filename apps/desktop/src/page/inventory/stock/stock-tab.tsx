@@ -1,8 +1,8 @@
 import type { SpecAxisLabelsInput } from '@marwinto/shared/sku';
 import { useEffect, useRef } from 'react';
 import { useFocusOnReturn } from '../../bills/index.ts';
-import { Command, isComposing } from '../../controls/index.ts';
-import { useScans } from '../../keys/index.ts';
+import { Command } from '../../controls/index.ts';
+import { isComposing, useScans } from '../../keys/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { InventoryModels } from '../inventory-models.ts';
 import { MovementsPane } from './movements-pane.tsx';

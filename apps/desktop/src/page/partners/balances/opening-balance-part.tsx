@@ -2,7 +2,8 @@ import type { PartnerOpeningBalance } from '@marwinto/shared/bridge';
 import { describeOpeningBalance, OPENING_BALANCE_PENDING_MESSAGE } from '@marwinto/shared/finance';
 import type { Ref } from 'react';
 import { Button, Field, Fields, FormPart, WHOLE_FIGURE } from '../../controls/index.ts';
-import { goOnBehind, UnreadNotice, useStore } from '../../state/index.ts';
+import { goOnBehind } from '../../keys/index.ts';
+import { UnreadNotice, useStore } from '../../state/index.ts';
 import type { OpeningBalanceForm } from './opening-balance.ts';
 
 export interface OpeningBalancePartProps {

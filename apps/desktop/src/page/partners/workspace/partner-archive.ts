@@ -9,10 +9,10 @@ import type { PartnerType } from '@marwinto/shared/vocabulary';
 import { account } from '../../account.ts';
 import { partnerKind, renameMerged } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
+import { goOnBehind } from '../../keys/index.ts';
 import {
   changesSince,
   Desk,
-  goOnBehind,
   type Hand,
   type KeptDraft,
   type ResumableForm,

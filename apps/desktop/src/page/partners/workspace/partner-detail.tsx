@@ -14,7 +14,8 @@ import {
   Pill,
   Place,
 } from '../../controls/index.ts';
-import { DeskMessages, keepKeysUntil, type Till, useOnce, useStore } from '../../state/index.ts';
+import { keepKeysUntil } from '../../keys/index.ts';
+import { DeskMessages, type Till, useOnce, useStore } from '../../state/index.ts';
 import { PointsForm } from '../balances/customer-points.ts';
 import { OpeningBalanceForm } from '../balances/opening-balance.ts';
 import { OpeningBalancePart } from '../balances/opening-balance-part.tsx';

@@ -1,7 +1,8 @@
 import { HIDDEN_VALUE } from '@marwinto/shared/access';
 import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import type { ComponentProps, KeyboardEvent, Ref } from 'react';
-import { Button, Field, Fields, FormPart, isComposing, WHOLE_FIGURE } from '../../controls/index.ts';
+import { Button, Field, Fields, FormPart, WHOLE_FIGURE } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { useStore } from '../../state/index.ts';
 import type { PartnerArchive } from './partner-archive.ts';
 import { fieldsOf, type PartnerFields } from './partner-fields.ts';

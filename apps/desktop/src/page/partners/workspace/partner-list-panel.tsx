@@ -18,14 +18,8 @@ import {
   SelectChoice,
   Toolbar,
 } from '../../controls/index.ts';
-import {
-  EmptyList,
-  emptyTitleOf,
-  keepKeysUntil,
-  ListFailure,
-  LoadMore,
-  useStore,
-} from '../../state/index.ts';
+import { keepKeysUntil } from '../../keys/index.ts';
+import { EmptyList, emptyTitleOf, ListFailure, LoadMore, useStore } from '../../state/index.ts';
 import type { PartnerRights } from '../rights.ts';
 import type { PartnerArchive } from './partner-archive.ts';
 

@@ -4,7 +4,6 @@ import {
   Button,
   ConfirmationContext,
   confirmDelete,
-  isComposing,
   Money,
   PanelBody,
   PanelHeader,
@@ -16,6 +15,7 @@ import {
   Toolbar,
   useRowsInSight,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { LoadMore, useStore } from '../../state/index.ts';
 import { stockText } from '../product-texts.ts';
 import styles from '../products.module.css';

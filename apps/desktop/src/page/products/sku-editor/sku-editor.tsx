@@ -6,7 +6,6 @@ import {
   Button,
   Chips,
   FormPart,
-  isComposing,
   Notice,
   OfferedNames,
   Sheet,
@@ -14,6 +13,7 @@ import {
   Tag,
   Toolbar,
 } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { useStore } from '../../state/index.ts';
 import {
   addSkuRow,

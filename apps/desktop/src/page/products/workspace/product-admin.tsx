@@ -8,15 +8,14 @@ import {
   Command,
   ConfirmationContext,
   EmptyState,
-  isComposing,
   Key,
   Messages,
   PanelHeader,
   Place,
   Workspace,
 } from '../../controls/index.ts';
-import { scanner, useScans } from '../../keys/index.ts';
-import { DeskMessages, type KeptText, keepKeysUntil, useOnce, useStore } from '../../state/index.ts';
+import { isComposing, keepKeysUntil, scanner, useScans } from '../../keys/index.ts';
+import { DeskMessages, type KeptText, useOnce, useStore } from '../../state/index.ts';
 import { type Numbered, useRefresh } from '../../workspaces/index.ts';
 import { SALE_STATUSES } from '../product-texts.ts';
 import { rightsOf } from '../rights.ts';

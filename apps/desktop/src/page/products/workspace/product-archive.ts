@@ -2,7 +2,8 @@ import type { AdminProductRecord, SaleStatus, SavedProduct } from '@marwinto/sha
 import { account } from '../../account.ts';
 import { Covers } from '../../bills/index.ts';
 import { type Confirm, confirmDiscard } from '../../controls/index.ts';
-import { ArchiveList, Desk, dropEarlyKeys, type Hand, keepKeysUntil, Store } from '../../state/index.ts';
+import { dropEarlyKeys, keepKeysUntil } from '../../keys/index.ts';
+import { ArchiveList, Desk, type Hand, Store } from '../../state/index.ts';
 import { PRODUCT_CREATED } from '../../workspaces/index.ts';
 import { ProductBatch } from '../batch/index.ts';
 import { ProductForm } from '../form/index.ts';

@@ -12,8 +12,8 @@ import {
   Toolbar,
   Total,
 } from '../../controls/index.ts';
-import { scanner, useScans } from '../../keys/index.ts';
-import { dropEarlyKeys, keepKeysUntil, useStore } from '../../state/index.ts';
+import { dropEarlyKeys, keepKeysUntil, scanner, useScans } from '../../keys/index.ts';
+import { useStore } from '../../state/index.ts';
 import {
   BARCODE_FIELD,
   BasicFields,

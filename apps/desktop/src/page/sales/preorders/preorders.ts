@@ -30,7 +30,8 @@ import {
   reopenedDealOf,
   validateCartLinesForSubmit,
 } from '../../bills/index.ts';
-import { dropEarlyKeys, goOnBehind, PagedList, Store } from '../../state/index.ts';
+import { dropEarlyKeys, goOnBehind } from '../../keys/index.ts';
+import { PagedList, Store } from '../../state/index.ts';
 import type { Checkout } from '../checkout/checkout.ts';
 import type { ActivePreorder, SaveInDoubt } from '../checkout/checkout-state.ts';
 import type { Redemption } from '../checkout/settlement.ts';

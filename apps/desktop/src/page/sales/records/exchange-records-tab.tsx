@@ -19,10 +19,10 @@ import {
   RecordRow,
   SearchHeader,
 } from '../../controls/index.ts';
+import { keepKeysUntil } from '../../keys/index.ts';
 import {
   emptyTitleOf,
   HideVoided,
-  keepKeysUntil,
   ListFailure,
   LoadMore,
   RecordSearchField,

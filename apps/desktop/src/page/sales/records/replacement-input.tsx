@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useId, useState } from 'react';
 import { account } from '../../account.ts';
 import { fromAdminProduct, type PickerProduct } from '../../bills/index.ts';
-import { isComposing } from '../../controls/index.ts';
+import { isComposing } from '../../keys/index.ts';
 
 const LIMIT = 12;
 

@@ -16,7 +16,8 @@ import {
   RecordList,
   RecordRow,
 } from '../../controls/index.ts';
-import { keepKeysUntil, LoadMore, useStore } from '../../state/index.ts';
+import { keepKeysUntil } from '../../keys/index.ts';
+import { LoadMore, useStore } from '../../state/index.ts';
 import styles from './sales-history.module.css';
 import type { SalesHistory } from './sales-history.ts';
 
