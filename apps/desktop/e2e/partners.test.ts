@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { readMessage } from '../src/page/testing/send-keys.ts';
 import { type OpenBusiness, openBusiness } from './open-business.ts';
 import type { User } from './user.ts';
 
@@ -81,6 +82,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await page.getByRole('button', { name: '删除' }).press('Enter');
     await user.choose('确认删除');
     await page.getByText(`${NEW_CUSTOMER}还有未结清的往来 ¥300.00，结清后才能删除`).waitFor();
+    await readMessage(page);
 
     await user.waitForSync();
     await page.getByRole('button', { name: '调整期初余额' }).press('Enter');
@@ -132,7 +134,7 @@ describe.runIf(process.platform === 'linux')('an owner', () => {
     await user.press('Control+3');
     await search(debtor);
     await page.getByText(/^现有 [\d,]+ 分$/).waitFor();
-    await user.choose('加减积分');
+    await user.reach('加减积分');
     await user.write('20');
     await user.reach('原因');
     await user.write('老客户');
