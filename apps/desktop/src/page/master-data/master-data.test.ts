@@ -109,7 +109,7 @@ it('adds one name after the other, and names those that are refused', async () =
   await page.getByRole('tab', { name: '尺码' }).click();
   const size = page.getByRole('textbox', { name: '新增尺码' });
   await size.focus();
-  await page.keyboard.type('XS\n均');
+  await page.keyboard.type('XS\n均', { delay: 75 });
   last.resolve();
   await page.getByText('已新增尺码「XS」').waitFor();
   await isLost('湖绿');
