@@ -880,8 +880,6 @@ it('a customer who is refunded owes nothing, whatever sum is typed; what he does
   expect(await paidOut.inputValue()).toBe('0.00');
   await paidOut.fill('100');
   await expect.poll(() => corner(page).textContent()).toContain('应退款¥');
-  await paidOut.fill('');
-  expect(await paidOut.inputValue()).toBe('0.00');
   await paidOut.fill('5');
   await expect.poll(() => corner(page).textContent()).toContain('实退 5.00，记账 26.95');
   await field(page, 'W66 羊绒围巾数量').fill('2000');

@@ -109,7 +109,6 @@ export function CheckoutFoot({ checkout, till, onSearch, onSubmit, onNext }: Che
             placeholder="0.00"
             format={amountText}
             onChange={(amount) => checkout.change({ paid: amount })}
-            onClear={() => checkout.change({ paid: null })}
           />
         </Gauge>
       )}

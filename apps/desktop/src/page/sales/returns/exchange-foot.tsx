@@ -72,7 +72,6 @@ export function ExchangeFoot({ exchange, onSearch, onSubmit }: ExchangeFootProps
             placeholder="0.00"
             format={amountText}
             onChange={(paid) => exchange.change({ paid })}
-            onClear={() => exchange.change({ paid: null })}
           />
         </Gauge>
       )}
