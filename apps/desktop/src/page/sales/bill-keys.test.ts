@@ -195,6 +195,7 @@ it('a product that is on the bill already gets the keys, however far its line is
   // The line must still be drawn once the list has followed the focus.
   await page.waitForTimeout(200);
   expect(await focused(page)).toBe('雾蓝M数量');
+  await page.getByText('已在单上').waitFor();
 });
 
 it('down from the search leads to the first line, however far the bill was scrolled', async () => {
