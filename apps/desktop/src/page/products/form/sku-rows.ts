@@ -106,19 +106,6 @@ export function applyDefaultPricesToSkus(
   return rows.map((row) => changeSkuRow(row, prices, false));
 }
 
-/** Prices that were handed down are corrected with those above. One that is cleared there leaves them. */
-export function correctHandedPrices(
-  rows: SkuDraftRows,
-  above: Readonly<Partial<Record<PriceField, string>>>,
-): SkuDraftRows {
-  return rows.map((row) => {
-    const handed = PRICE_FIELDS.filter((field) => above[field] && row.typedPrices?.[field] === false);
-    return handed.length === 0
-      ? row
-      : { ...row, ...Object.fromEntries(handed.map((field) => [field, above[field]])) };
-  });
-}
-
 /** Changes a row for the user, and marks its prices as typed. */
 export function changeSkuRow(row: SkuDraftRow, fields: Partial<SkuDraftRow>, isTyped = true): SkuDraftRow {
   const priced = PRICE_FIELDS.filter((field) => field in fields);
