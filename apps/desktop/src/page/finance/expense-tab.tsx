@@ -79,7 +79,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
             const chosen = EXPENSE_TYPE_PICKER_VALUES.find((type) => labelOf(type) === name);
             // One Enter too many after a booking leaves the keys to the next type. Figures are the amount from here, too.
             if (!chosen || chosen === expenseType) return;
-            form.store.set({ expenseType: chosen });
+            form.choose(chosen);
             goToAmount();
           }}
         />
