@@ -76,6 +76,18 @@ describe('taking a product again', () => {
     expect(again[1] && quantities(again[1])).toEqual([2]);
   });
 
+  it.each([
+    ['check', 18],
+    ['transfer', 0],
+  ] as const)('shows a colour that came since, on a %s that has no quotes', (scene, expected) => {
+    const isNew = ({ colorName }: CartSku) => colorName === '黑色';
+    const before = { ...hoodie, skus: hoodie.skus.filter((sku) => !isNew(sku)) };
+    const lines = updateCartLineSkuQty(addOrFocusCartProduct([], before, scene), 'M307', 'M307-藏青M', 7);
+    const [line] = addOrFocusCartProduct(lines, hoodie, scene);
+    expect(line?.qtyBySku).toMatchObject({ 'M307-藏青M': 7, 'M307-黑色M': expected });
+    expect(line?.skus.filter(isNew)).toHaveLength(4);
+  });
+
   it('leaves all other lines as they are, so that they need not be drawn again', () => {
     const lines = addOrFocusCartProduct(addOrFocusCartProduct([], hoodie, 'sales'), scarf, 'sales');
     expect(addOrFocusCartProduct(lines, scarf, 'sales')[1]).toBe(lines[1]);

@@ -6,6 +6,8 @@ import {
   type CartLines,
   createCartLine,
   isMatrixCartLine,
+  isPriced,
+  numbersBySku,
   packRatioInUse,
   shownPrice,
 } from './cart-line.ts';
@@ -48,11 +50,26 @@ export function addOrFocusCartProduct(lines: CartLines, product: PickerProduct, 
   }
   return changeLine(lines, businessId, (line) => {
     if (isOneSize && line.specMode === 'multi') return takeScanned(line, product, scannedSkuId);
-    if (isMatrixCartLine(line) || scene === 'check')
-      return line.expanded ? line : { ...line, expanded: true };
+    if (isMatrixCartLine(line) || scene === 'check') {
+      const whole = withNewSkus(line, product);
+      return whole.expanded ? whole : { ...whole, expanded: true };
+    }
     const [sku] = line.skus;
     return sku ? takeOneMore(line, sku.skuBusinessId) : line;
   });
+}
+
+/**
+ * Adds the colours and sizes that came after the line. Where goods have a price, its quote brings them. A stock that fills
+ * no whole packs couldn't be shown in packs.
+ */
+function withNewSkus(line: CartLine, { skus }: PickerProduct): CartLine {
+  const isCount = line.scene === 'check';
+  if (!isMatrixCartLine(line) || isPriced(line.scene) || (isCount && line.sellByPack)) return line;
+  const added = skus.filter(({ skuBusinessId }) => !hasSku(line, skuBusinessId));
+  if (added.length === 0) return line;
+  const quantities = numbersBySku(added, ({ stock }) => (isCount ? stock : 0));
+  return withQuantities({ ...line, skus: [...line.skus, ...added] }, quantities);
 }
 
 /** Adds one piece of the scanned SKU, which may have been created after the line. */
