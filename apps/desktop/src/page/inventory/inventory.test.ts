@@ -62,6 +62,11 @@ it('writes another figure after each arrow key, into the next size while there i
   expect(await readFigure('藏青L数量')).toBe('2');
   await press(page, 'End', 'ArrowLeft', 'ArrowRight', '4');
   await expect.poll(() => readFigure('藏青M数量')).toBe('4');
+  // There is no colour before the first one, nor behind the last.
+  await press(page, 'PageUp', '7');
+  await expect.poll(() => readFigure('藏青M数量')).toBe('7');
+  await press(page, 'PageDown', 'PageDown', 'PageDown', '5', 'PageDown', '6');
+  await expect.poll(() => readFigure('黑色M数量')).toBe('6');
   await press(page, 'Enter');
   await typeFigures('W66', 'W66 羊绒围巾数量', ['3', 'ArrowRight', '2']);
   await expect.poll(() => readFigure('W66 羊绒围巾数量')).toBe('2');

@@ -72,8 +72,12 @@ export function Matrix({ label, sizes, colours, chosen, onChoose, children }: Ma
   function moveField(event: KeyboardEvent<HTMLDivElement>): void {
     const move = moveInMatrix(event, event.currentTarget, index === colours.length - 1);
     const next = move?.kind === 'colour' ? colours[index + move.step] : undefined;
-    // Past the first and the last colour the key is the bill's.
-    if (!move || (move.kind === 'colour' && !next)) return;
+    if (!move) return;
+    if (move.kind === 'colour' && !next) {
+      // Past the first and the last colour the key is the bill's. Where it leads nowhere, the next figure is another one.
+      (event.target as HTMLInputElement).select();
+      return;
+    }
     event.preventDefault();
     if (move.kind === 'field') focusWhole(move.element);
     else if (move.kind === 'colours') focusChosen(tabs.current);
