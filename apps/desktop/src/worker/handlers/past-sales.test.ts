@@ -102,6 +102,7 @@ it('a sale that the server books in the place of a voided one has the money that
     runtime,
     syncAfterOnlineWrite: async () => room.synchronise(),
     isRetailPendingForBill: () => () => false,
+    mayLackServerRows: () => false,
   };
   const handlers = createHandlers(deps as unknown as HandlerDeps);
   const billNo = await sell(2);
