@@ -38,6 +38,7 @@ export {
 } from './product-creation.ts';
 export {
   buildSupplierLinkQuotePayload,
+  isCorrectedPrice,
   prepareSupplierLinkUpserts,
   type SupplierInput,
   type SupplierLinkQuote,

@@ -10,7 +10,7 @@ import {
   type SupplierLinkQuote,
   supplierLinkQuoteChanged,
 } from '../products/index.ts';
-import { pickCanonicalSkuSupplierLinksBySku } from '../reads/index.ts';
+import { fetchSkuSupplierLinks } from '../reads/index.ts';
 
 /** The fields of a purchase line that tell the supplier's price. */
 export interface SupplierLinkItem extends LinePackFields {
@@ -33,38 +33,21 @@ export function fetchLatestSupplierLinksForUpsert(
   items: readonly SupplierLinkItem[],
 ): RowOf<ProductSupplier>[] {
   const ids = items.map(({ productBusinessId }) => productBusinessId);
-  return fetchByTenantAndFieldChunks(
-    database,
-    ProductSupplier,
-    tenantId,
-    'product_business_id',
-    ids,
-    liveOf(supplierId),
-  );
+  return fetchByTenantAndFieldChunks(database, ProductSupplier, tenantId, 'product_business_id', ids, [
+    eq('supplier_id', supplierId),
+    eq('is_latest', true),
+    eq('is_deleted', false),
+  ]);
 }
 
-/** The links to update, one for each SKU, though devices that worked apart may have made several. */
 export function fetchLatestSkuSupplierLinksForUpsert(
   database: Database,
   tenantId: string,
   supplierId: string,
   items: readonly SupplierLinkItem[],
 ): RowOf<ProductSkuSupplier>[] {
-  const ids = items.map(({ skuBusinessId }) => skuBusinessId);
-  return pickCanonicalSkuSupplierLinksBySku(
-    fetchByTenantAndFieldChunks(
-      database,
-      ProductSkuSupplier,
-      tenantId,
-      'sku_business_id',
-      ids,
-      liveOf(supplierId),
-    ),
-  );
-}
-
-function liveOf(supplierId: string) {
-  return [eq('supplier_id', supplierId), eq('is_latest', true), eq('is_deleted', false)] as const;
+  const skuBusinessIds = items.map(({ skuBusinessId }) => skuBusinessId);
+  return fetchSkuSupplierLinks({ database, tenantId, supplierId, skuBusinessIds });
 }
 
 /** Records the supplier's current price of each product. The last line of a product decides. */
@@ -101,7 +84,8 @@ export function buildSkuSupplierLinkUpsertOpsSync(
     const quote = quoteFromUpsertItem(item);
     if (link) {
       if (!supplierLinkQuoteChanged(link, quote)) return [];
-      return prepareNextSkuSupplierVersion(database, link, { eventType: 'price_updated', updates: quote });
+      const updates = { ...quote, isDefault: true };
+      return prepareNextSkuSupplierVersion(database, link, { eventType: 'price_updated', updates });
     }
     const { productBusinessId, skuBusinessId } = item;
     return prepareNewRow(database, ProductSkuSupplier, {
