@@ -214,7 +214,7 @@ export class OnlineTradeCommandClient {
       return result;
     } catch (error) {
       if (resolveUnknownV2ErrorDisposition(error) === 'keep_pending') {
-        throw new Error(`${AWAITS_OUTCOME}\n${messageOf(error)}`, { cause: error });
+        throw awaitsOutcome(error);
       }
       await this.remove(scope, requestKey);
       throw error;
@@ -296,6 +296,13 @@ type RecoveryOutcome =
   | { readonly kind: 'pending'; readonly isAnswered: boolean }
   | { readonly kind: 'confirmed'; readonly trade: RecoveredTrade }
   | { readonly kind: 'rejected' | 'review'; readonly trade: FailedTrade };
+
+/** Tells the cashier that the server may have carried out a trade, whatever has failed about it since. */
+export function awaitsOutcome(cause: unknown): Error {
+  const message = messageOf(cause);
+  if (message.startsWith(AWAITS_OUTCOME)) return cause as Error;
+  return new Error(`${AWAITS_OUTCOME}\n${message}`, { cause });
+}
 
 function newEntry(
   commandName: OnlineTradeCommand,

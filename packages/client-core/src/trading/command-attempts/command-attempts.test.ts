@@ -90,7 +90,7 @@ describe('a form that is sent again', () => {
       throw failure;
     };
     const options = { isExternallyPending: async () => isPending };
-    await expect(submit(receipt, failsBehindAnother, options)).rejects.toThrow(failure);
+    await expect(submit(receipt, failsBehindAnother, options)).rejects.toThrow(failure.message);
     if (!isPending) await expect(submit()).resolves.not.toHaveProperty('reused');
   });
 

@@ -2,6 +2,7 @@ import type { Database } from '@marwinto/object-store';
 import { resolveUnknownV2ErrorDisposition } from '@marwinto/shared/server-api';
 import { createLogger } from '../../diagnostics/index.ts';
 import { DuplicateBillNoError, generateFreeBillNo } from '../../documents/index.ts';
+import { awaitsOutcome } from '../online-trade.ts';
 import {
   type AttemptEntry,
   buildAttemptKey,
@@ -134,7 +135,7 @@ async function runAttempt(attempt: Attempt): Promise<BookedCommand> {
   // The program may have stopped before it stored the document: then the form may still be changed.
   const entry = { key, attempt: stored };
   const outcome = await settleFailedAttempt(database, scope, entry, options.isExternallyPending);
-  if (outcome === 'unknown') throw new CommandAttemptPendingConflictError(conflict);
+  if (outcome !== 'forgotten') throw new CommandAttemptPendingConflictError(conflict);
   return begin();
 }
 
@@ -150,6 +151,7 @@ async function create(attempt: Attempt, record: CommandAttemptRecord): Promise<B
       throw error;
     }
     const outcome = await settleFailedAttempt(database, scope, entry, options.isExternallyPending);
+    if (outcome === 'pending') throw awaitsOutcome(error);
     if (outcome !== 'booked') throw error;
     log.error('A document was booked before its command failed', { billNo: record.billNo, error });
     created = {};
@@ -189,10 +191,10 @@ export async function settleFailedAttempt(
   scope: CommandScope,
   entry: AttemptEntry,
   isExternallyPending?: IsExternallyPending,
-): Promise<'booked' | 'unknown' | 'forgotten'> {
+): Promise<'booked' | 'pending' | 'unknown' | 'forgotten'> {
   const { action, billNo, requestId } = entry.attempt;
   try {
-    if (await isExternallyPending?.(billNo, requestId)) return 'unknown';
+    if (await isExternallyPending?.(billNo, requestId)) return 'pending';
     if (isDocumentBooked(database, scope, action, billNo)) return 'booked';
   } catch (error) {
     log.warn('Nobody knows whether a command was booked', { billNo, error });
