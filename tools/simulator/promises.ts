@@ -1,3 +1,4 @@
+import { REOPENED_REMARK_START } from '@marwinto/shared/finance';
 import { EXPENSE_REVERSE_PREFIX, PAYMENT_PREFIXES, RECEIPT_PREFIXES } from '@marwinto/shared/vocabulary';
 import { VOID_BILLS } from './books.ts';
 import type { BillApart, Diary, VoidedBill, WantedBill } from './diary.ts';
@@ -23,7 +24,29 @@ export function brokenPromises(tills: readonly Till[], diary: Diary): string[] {
     ...diary.voids.flatMap((voided) => faultOfVoid(tillOf(voided), voided, diary) ?? []),
     ...diary.adjustments.flatMap((made) => faultOfAdjustment(tillOf(made), made.flowId) ?? []),
     ...diary.apart.flatMap((bill) => faultOfIdentity(tillOf(bill), bill, diary) ?? []),
+    ...tills
+      .slice(0, 1)
+      .flatMap((till) => [
+        ...replacedTwice(till, tills, 'sales_orders'),
+        ...replacedTwice(till, tills, 'purchase_orders'),
+      ]),
   ];
+}
+
+/** Finds voided bills whose place two others have taken, so that their goods are sold or bought twice. */
+function replacedTwice(till: Till, tills: readonly Till[], table: string): string[] {
+  const found = till.rows<{ mark: string; billNos: string }>(
+    `select substr(remark, 1, instr(remark, '）')) as mark, group_concat(bill_no) as billNos from ${table}
+     where is_latest = 1 and event_type <> 'cancelled' and remark like ? || '%' group by mark having count(*) > 1`,
+    REOPENED_REMARK_START,
+  );
+  const isTold = ({ billNos }: { readonly billNos: string }) =>
+    billNos.split(',').some((billNo) => tills.some((each) => wasTold(each, billNo)));
+  return found
+    .filter((bills) => !isTold(bills))
+    .map(
+      ({ mark, billNos }) => `${billNos} of ${table} have both taken a place (${mark}), and nobody was told`,
+    );
 }
 
 function faultOfBill(till: Till, bill: WantedBill, { refused }: Diary): string | undefined {

@@ -1,5 +1,5 @@
 import type { Clerk } from '../clerk.ts';
-import { submit, voidBill } from './forms.ts';
+import { isRefused, submit, voidBill } from './forms.ts';
 import { findGoods, lineOf, lineWith, pickGoods, totalOf } from './goods.ts';
 
 const CUSTOMERS_SQL = 'select id from customers where is_deleted = 0 order by id';
@@ -67,8 +67,20 @@ export async function voidPaidSale(clerk: Clerk): Promise<void> {
 /** Voids a sale to put it right: another one takes its place, with its money. */
 export async function reopenSale(clerk: Clerk): Promise<void> {
   const sale = clerk.pick<Sale>(clerk.random.pick([SALES_SQL, PAID_SALES_SQL]), clerk.till.scope.shopId);
-  if (!sale) return;
-  await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo, true);
+  if (sale) await reopen(clerk, sale);
+}
+
+/** Reopens a sale that somebody else has voided, before this till hears of it. */
+export async function reopenWhatOthersVoid(clerk: Clerk): Promise<void> {
+  const { diary, till } = clerk;
+  const sales = till.rows<Sale>(SALES_SQL, till.scope.shopId);
+  const sale = sales.find(({ billNo }) => diary.voids.some((voided) => voided.billNo === billNo));
+  if (sale) await reopen(clerk, sale);
+}
+
+async function reopen(clerk: Clerk, sale: Sale): Promise<void> {
+  const attempt = await voidBill(clerk, 'sales_orders', 'voidSale', sale.billNo, true);
+  if (isRefused(attempt)) return;
   const copy = await clerk.do('readOrderPrefill', 'salesOrder', sale.billNo);
   if (copy.kind !== 'done') return;
   const { lines, paidAmount, discountAmount, businessDay } = copy.answer;

@@ -59,8 +59,11 @@ function billNoOf({ till }: Clerk, { remark }: WantedBill): string | undefined {
 function outcomeOf(attempt: Attempt<unknown>, { outcome }: WantedBill): WantedBill['outcome'] {
   if (attempt.kind === 'done') return 'booked';
   // A form that was cut off may have been booked, whatever its repetition is told.
-  const isCertain = attempt.kind === 'refused' && !attempt.message.includes('待确认') && !outcome;
-  return isCertain ? 'refused' : 'uncertain';
+  return isRefused(attempt) && !outcome ? 'refused' : 'uncertain';
+}
+
+export function isRefused(attempt: Attempt<unknown>): boolean {
+  return attempt.kind === 'refused' && !attempt.message.includes('待确认');
 }
 
 export async function voidBill(
@@ -69,10 +72,10 @@ export async function voidBill(
   action: VoidAction,
   billNo: string,
   ...more: readonly [isReopened?: true]
-): Promise<void> {
+): Promise<Attempt<unknown>> {
   const { till, diary } = clerk;
   const attempt = await clerk.do(action, ...([billNo, ...more] as ActionArguments<VoidAction>));
-  if (attempt.kind !== 'done') return;
+  if (attempt.kind !== 'done') return attempt;
   diary.voids.push({ till: till.name, table, billNo, action });
   // The receipts that were voided with the sale, because the customer gets the money back at once.
   const [, receiptNos = ''] = /收款单 ([\w、-]+) 一并作废/.exec(JSON.stringify(attempt.answer ?? '')) ?? [];
@@ -81,6 +84,7 @@ export async function voidBill(
     const receipt = { table: 'receipts', billNo: source, action: 'voidReceiptDoc' } as const;
     diary.voids.push({ till: till.name, ...receipt, withSale: billNo });
   }
+  return attempt;
 }
 
 /** Voids a document that somebody else has voided, as when two people hear of the same mistake. */

@@ -1,7 +1,7 @@
 import { faultsInCount } from '../books.ts';
 import type { Clerk } from '../clerk.ts';
 import { sell } from './counter.ts';
-import { submit, voidBill } from './forms.ts';
+import { isRefused, submit, voidBill } from './forms.ts';
 import {
   COLOURS,
   findAllGoods,
@@ -75,6 +75,21 @@ export async function changePrice(clerk: Clerk): Promise<void> {
   await clerk.do('saveProduct', { businessId, code, specMode, skus: changed });
 }
 
+/** Notes that a supplier asks for another price than he was last paid. */
+export async function correctSupplierPrice(clerk: Clerk): Promise<void> {
+  const product = clerk.pick<ProductOnFile>(PRODUCTS_SQL);
+  if (!product) return;
+  const { businessId, code, specMode } = product;
+  const onFile = await clerk.do('readProduct', businessId);
+  const suppliers = onFile.kind === 'done' ? (onFile.answer?.suppliers ?? []) : [];
+  if (suppliers.length === 0) return;
+  const corrected = suppliers.map(({ supplierId }) => ({
+    supplierId,
+    supplierPrice: clerk.random.between(4, 8),
+  }));
+  await clerk.do('saveProduct', { businessId, code, specMode, suppliers: corrected });
+}
+
 /** Takes a product off sale at the end of its season, or puts it on sale again. */
 export async function changeSaleStatus(clerk: Clerk): Promise<void> {
   const product = clerk.pick<ProductOnFile>(PRODUCTS_SQL);
@@ -142,7 +157,8 @@ export async function reopenPurchase(clerk: Clerk): Promise<void> {
   );
   if (!bill) return;
   const { billNo, supplierId } = bill;
-  await voidBill(clerk, 'purchase_orders', 'voidPurchaseOrder', billNo, true);
+  const attempt = await voidBill(clerk, 'purchase_orders', 'voidPurchaseOrder', billNo, true);
+  if (isRefused(attempt)) return;
   const copy = await clerk.do('readOrderPrefill', 'purchaseOrder', billNo);
   if (copy.kind !== 'done') return;
   const { lines, paidAmount, businessDay } = copy.answer;
