@@ -1,11 +1,5 @@
 import { amountText, safeSubtract } from '@marwinto/shared/money';
-import {
-  countOverStock,
-  REOPENING,
-  SETTLEMENT_METHODS,
-  sumCartLineTotals,
-  TextGauge,
-} from '../bills/index.ts';
+import { REOPENING, SETTLEMENT_METHODS, sumCartLineTotals, TextGauge, warningsOf } from '../bills/index.ts';
 import {
   Choice,
   DayInput,
@@ -14,7 +8,6 @@ import {
   Money,
   NumberInput,
   Settle,
-  Tag,
   Total,
 } from '../controls/index.ts';
 import { useDelayed, useStore } from '../state/index.ts';
@@ -35,9 +28,8 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
   const { grossAmount } = sumCartLineTotals(lines);
   const isEmpty = lines.length === 0;
   const isReturn = form.kind === 'return';
-  const isOverStock = countOverStock(lines) > 0;
-  const total = `合计 ${amountText(grossAmount)}`;
-  const { finalAmount, reopened } = form.settle();
+  const { finalAmount, difference, reopened } = form.settle();
+  const warnings = warningsOf('未付', isReturn ? 0 : difference, lines);
   const keys = isEmpty ? 'Ctrl K' : 'Ctrl Enter';
   return (
     <Settle
@@ -46,7 +38,7 @@ export function PurchaseFoot({ form, onSearch, onSubmit }: PurchaseFootProps) {
       total={
         <Total
           label={isReturn ? '应退款' : (reopened?.nowLabel ?? '应付')}
-          note={isReturn ? isOverStock && <Tag tone="warning">超库存</Tag> : !isEmpty && total}
+          note={warnings ?? (!isReturn && !isEmpty && `合计 ${amountText(grossAmount)}`)}
           figure={<Money amount={isReturn ? grossAmount : Math.abs(reopened?.now ?? finalAmount)} />}
           isWaiting={isEmpty || isQuoteSlow}
           onClick={isEmpty ? onSearch : onSubmit}

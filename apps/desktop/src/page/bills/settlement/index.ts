@@ -1,3 +1,4 @@
+export * from './bill-warnings.tsx';
 export * from './confirm-settlement.ts';
 export * from './document-options-panel.tsx';
 export * from './document-settlement-form.tsx';

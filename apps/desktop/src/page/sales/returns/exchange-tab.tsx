@@ -282,7 +282,7 @@ function ExchangeMessages({ models, rights }: Pick<ExchangeTabProps, 'models' | 
 
 /** The money that changes hands now. */
 function moneyText({ paidAmount, paymentMethod }: BookedExchange): string {
-  if (paidAmount === 0) return '，不用收退款';
+  if (paidAmount === 0) return '，没有收退款';
   const amount = yuanText(Math.abs(paidAmount));
   return `，${paidAmount < 0 ? '应退' : '应收'} ${amount}（${formatSalesSettlementMethod(paymentMethod)}）`;
 }
