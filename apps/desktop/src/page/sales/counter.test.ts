@@ -36,6 +36,17 @@ async function openCounter(...[scene, answers]: Parameters<typeof screens.show>)
   return page;
 }
 
+it('a price that the shop has changed since the goods were taken is told beside the sum', async () => {
+  const factors = [1];
+  const page = await openCounter('新的一单', {
+    quote: async (_, id) => ({ quote: quoteOf(findProduct(id), factors.shift() ?? 2) }),
+  });
+  await scan(page, 'W66');
+  await expect.poll(() => corner(page).textContent()).toContain('合计 35.50');
+  await scan(page, 'W66');
+  await expect.poll(() => corner(page).textContent()).toMatch(/已调价.+142\.00/);
+});
+
 it('a click into the search leaves the last words to be replaced, and the next click goes into the new ones', async () => {
   const page = await openCounter('新的一单');
   const search = page.getByLabel('扫码或搜索商品');

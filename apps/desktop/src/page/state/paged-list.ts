@@ -70,6 +70,8 @@ export function noteOpening(): void {
   openings += 1;
 }
 
+export const latestOpening = (): number => openings;
+
 /** A list that is searched, and read page by page. Only the answer to the last question counts. */
 export class PagedList<Item, Query extends object, Found extends Page<Item> = Page<Item>> {
   readonly store: Store<PagedListState<Item, Query, Found>>;

@@ -2,7 +2,7 @@ import type { GoodsNow, TillState } from '@marwinto/shared/bridge';
 import { subtractQuantities } from '@marwinto/shared/money';
 import { groupSkusByColor } from '@marwinto/shared/sku';
 import { UNSEEN_MS } from '../../keys/index.ts';
-import { Store } from '../../state/index.ts';
+import { latestOpening, Store } from '../../state/index.ts';
 import {
   addOrFocusCartProduct,
   type BillScene,
@@ -103,6 +103,8 @@ export class BillModel {
   private ledAt = Number.NEGATIVE_INFINITY;
   /** When another document took its place. */
   private openedAt = Number.NEGATIVE_INFINITY;
+  /** The opening of a workspace since which its prices were read. */
+  private opening = latestOpening();
   /** None where goods are counted or moved. */
   private readonly quotes: PartnerQuotes | null;
   private readonly isLocked: () => boolean;
@@ -240,7 +242,18 @@ export class BillModel {
   async readStock(): Promise<void> {
     const products = await this.readGoods();
     this.replace(followGoods(this.lines, products));
-    if (!this.isLocked() && this.life?.isOpen !== false) await this.quotes?.followPrices(this);
+    if (!this.isLocked() && this.life?.isOpen !== false) await this.readPrices();
+  }
+
+  /** Whoever has corrected a price elsewhere may be back, and submit the bill, before it has read that. */
+  async catchUpWithPrices(): Promise<void> {
+    if (this.opening !== latestOpening()) await this.readPrices();
+  }
+
+  private async readPrices(): Promise<void> {
+    const opening = latestOpening();
+    await this.quotes?.followPrices(this);
+    this.opening = opening;
   }
 
   /** Takes over how the goods are packed now. Answers with them, and with what the user has to look at again. */
