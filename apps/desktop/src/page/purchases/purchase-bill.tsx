@@ -68,6 +68,7 @@ export function PurchaseBill(props: PurchaseBillProps) {
         <Bill
           summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
           columns={['数量', '进价', '金额']}
+          isLocked={state.isSubmitting}
         >
           <BillLines
             bill={form.bill}

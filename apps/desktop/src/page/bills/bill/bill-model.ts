@@ -107,7 +107,8 @@ export class BillModel {
   private opening = latestOpening();
   /** None where goods are counted or moved. */
   private readonly quotes: PartnerQuotes | null;
-  private readonly isLocked: () => boolean;
+  /** Whether it is being booked, put aside or replaced, and stays as it is. */
+  readonly isLocked: () => boolean;
   private readonly reportError: (message: string) => void;
 
   constructor(

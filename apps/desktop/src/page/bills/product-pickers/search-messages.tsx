@@ -10,7 +10,7 @@ export function SearchMessages({ search }: { readonly search: ProductSearch }) {
       <Notice tone="error">{error}</Notice>
       {missed.length > 0 && (
         <Notice tone="error">
-          <p>{`没有加入本单：${countRuns(missed).join('、')}`}</p>
+          <p>{`没有加上：${countRuns(missed).join('、')}`}</p>
           <Button size="sm" onClick={() => search.missed.forget()}>
             知道了
           </Button>

@@ -1,4 +1,5 @@
 import type { MouseEventHandler, ReactNode } from 'react';
+import { classNames } from '../class-names.ts';
 import { variables } from '../variables.ts';
 import styles from './bill.module.css';
 import { Table, TableHead } from './table.tsx';
@@ -8,14 +9,16 @@ export interface BillProps {
   /** The total of the lines, such as 9 款 · 236 件. */
   readonly summary?: ReactNode;
   readonly columns: readonly [quantity: string, price: string, sum: string];
+  /** Nothing on it can be changed at present. */
+  readonly isLocked?: boolean;
   /** Lines, and groups between them. */
   readonly children?: ReactNode;
 }
 
 /** The lines of a bill: number, name, quantity, price, sum. */
-export function Bill({ label, summary, columns, children }: BillProps) {
+export function Bill({ label, summary, columns, isLocked, children }: BillProps) {
   return (
-    <Table label={label} className={styles.bill}>
+    <Table label={label} className={classNames(styles.bill, isLocked && styles.locked)}>
       <TableHead className={styles.billHead}>
         <span>{summary}</span>
         {columns.map((column) => (

@@ -87,6 +87,7 @@ export function BillInHand({
           <Bill
             summary={`${lines.length} 款 · ${formatCartQuantityTotal(lines)}`}
             columns={['数量', '单价', '金额']}
+            isLocked={state.isSubmitting}
           >
             <BillLines
               bill={checkout.bill}

@@ -163,7 +163,7 @@ export function ExchangeTab({ models, rights, specAxisLabels, onManageProducts, 
           {...{ models, rights, search, showsRecords }}
           onRecords={() => setShowsRecords(!showsRecords)}
         />
-        <Bill columns={['数量', '单价', '金额']}>
+        <Bill columns={['数量', '单价', '金额']} isLocked={isSubmitting}>
           <Side bill={exchange.returned} target="return" isCurrent={target === 'return'} />
           <BillLines bill={exchange.returned} specAxisLabels={specAxisLabels} onRemoved={goOn} />
           <Side bill={exchange.given} target="exchange" isCurrent={target === 'exchange'} />
