@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
 import { lookUpTag, PICTURES } from '../bills/testing/goods.ts';
 import { openScenes } from '../testing/open-scenes.ts';
-import { sendKeys, typeBlindly } from '../testing/send-keys.ts';
+import { readMessage, sendKeys, typeBlindly } from '../testing/send-keys.ts';
 import { ARCHIVE, findIn } from './testing/products.ts';
 
 const screens = openScenes(import.meta.dirname, 'products.scenes.tsx');
@@ -410,6 +410,31 @@ it('keeps its barcode when another tag is scanned, and says whose that is', asyn
   await detail(page)
     .getByRole('heading', { name: coat?.code ?? '' })
     .waitFor();
+});
+
+it('saves by Ctrl Enter from any field, and nothing more by the next press', async () => {
+  let stored = M307;
+  const page = await screens.show('商品管理', {
+    readProduct: async () => stored,
+    saveProduct: async () => ({ businessId: 'M307', product: stored }),
+  });
+  const change = async (price: string) => {
+    await page.getByRole('button', { name: '编辑' }).click();
+    await page.getByLabel('零售价', { exact: true }).fill(price);
+  };
+  await openM307(page);
+  await change('95');
+  await page.keyboard.press('Control+Enter');
+  await page.getByText('商品资料已更新').waitFor();
+  await change('96');
+  // Nobody has seen yet that a colleague has set another price.
+  stored = { ...M307, retailPrice: 99 };
+  for (const _ of [1, 2]) await page.keyboard.press('Control+Enter', { delay: 60 });
+  await page.getByText('请核对后再保存').waitFor();
+  await readMessage(page);
+  expect(await screens.calls('saveProduct')).toMatchObject([[{ retailPrice: 95 }]]);
+  await page.keyboard.press('Control+Enter');
+  await expect.poll(() => screens.calls('saveProduct')).toHaveLength(2);
 });
 
 it('takes a tag that is scanned over the colours for no colour', async () => {
