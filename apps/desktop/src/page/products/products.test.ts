@@ -412,6 +412,25 @@ it('keeps its barcode when another tag is scanned, and says whose that is', asyn
     .waitFor();
 });
 
+it('takes the tag of a new product wherever its form has the keys, and leaves the search alone', async () => {
+  const page = await screens.show('商品管理');
+  const search = page.getByRole('searchbox');
+  await search.fill('K77');
+  await page.getByRole('button', { name: '添加商品' }).first().click();
+  const form = page.getByRole('region', { name: '添加商品' });
+  const barcode = form.getByLabel('条码');
+  await form.getByLabel('款号').fill('K7701');
+  await form.getByRole('radio', { name: '多规格' }).click();
+  const size = form.getByRole('button', { name: '+ M', exact: true });
+  for (const lead of [() => size.click(), () => form.getByLabel('单位', { exact: true }).press('Enter')]) {
+    await lead();
+    await sendKeys(page, TAG);
+    await expect.poll(() => barcode.inputValue()).toBe(TAG.slice(0, -1).join(''));
+    expect(await search.inputValue()).toBe('K77');
+    await barcode.fill('');
+  }
+});
+
 it('saves by Ctrl Enter from any field, and nothing more by the next press', async () => {
   let stored = M307;
   const page = await screens.show('商品管理', {
