@@ -44,7 +44,7 @@ export function PartnerAdmin(props: PartnerAdminProps) {
   useRefresh(archive.refresh);
   useKeptForm(archive, kept);
   useEffect(() => {
-    if (wanted) void archive.enter(wanted, confirm);
+    if (wanted) void archive.open('new', confirm, wanted);
   }, [archive, wanted, confirm]);
 
   return (

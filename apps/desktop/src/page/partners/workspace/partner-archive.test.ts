@@ -112,13 +112,13 @@ it.each([
     });
     const taken: unknown[] = [];
     const wanted = { searched, onCreated: (partner: unknown) => taken.push(partner) > 0 };
-    await archive.enter(wanted, null);
+    await archive.open('new', null, wanted);
     archive.edit({ name: '周小姐' });
     await archive.save();
     expect([taken, calls('savePartner')]).toMatchObject([[created], [[input]]]);
 
     // A partner who is entered for another reason isn't handed over.
-    await archive.enter(wanted, null);
+    await archive.open('new', null, wanted);
     await archive.open('tags', async () => true);
     await archive.open('new', null);
     archive.edit({ name: '周小姐' });
