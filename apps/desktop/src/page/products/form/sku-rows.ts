@@ -15,7 +15,7 @@ export interface SkuDraftRow {
   readonly costPrice: string;
   /** Opening stock of a new one. */
   readonly initialQty: string;
-  /** The prices that were typed for this SKU, and don't follow those of the product. False for those handed down from there. */
+  /** The prices that were typed for this size itself, and don't follow those of the product. */
   readonly typedPrices?: Readonly<Partial<Record<PriceField, boolean>>>;
 }
 
@@ -94,7 +94,7 @@ export function applyQuickAttributeToSkus(rows: SkuDraftRows, axis: SpecAxis, va
   return rows.some((row) => row[own].trim() === name) ? rows : [...rows, withName(emptySkuDraft)];
 }
 
-/** Hands the prices above down to every row; an empty one changes nothing. */
+/** Gives the prices above to every row, whatever was typed there; an empty one changes nothing. */
 export function applyDefaultPricesToSkus(
   rows: SkuDraftRows,
   retailPrice: string,
