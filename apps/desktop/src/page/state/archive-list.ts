@@ -1,3 +1,4 @@
+import { hasChineseCharacter, matchesTextContains } from '@marwinto/shared/text';
 import { type Page, PagedList } from './paged-list.ts';
 
 /** Holds the chosen item of an archive, with what is typed for it. */
@@ -8,6 +9,14 @@ export interface Hand {
   letGo(): boolean;
   /** Reads the chosen item anew. */
   follow(): Promise<void>;
+}
+
+/**
+ * Whether a name that was found is the one that was typed. Chinese characters also find names that only sound like them,
+ * letters and figures none but those that are meant.
+ */
+export function isNameTyped(name: string, searched: string): boolean {
+  return !hasChineseCharacter(searched) || matchesTextContains(name, searched);
 }
 
 /**

@@ -22,7 +22,7 @@ import {
 import { isComposing, keepKeysUntil } from '../../keys/index.ts';
 import { LoadMore, PagedList, useOnce, useStore } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
-import { findNamedProduct } from './named-product.ts';
+import { findNamedProducts } from './named-product.ts';
 import { findMeant } from './product-search.ts';
 
 export interface ProductMultiPickerProps {
@@ -86,8 +86,8 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
     const { items, hasMore, query } = list.store.get();
     const words = query.keyword.trim();
     const isOnlyOne = items.length === 1 && !hasMore;
-    const named =
-      findMeant(items, words, false) ?? (isOnlyOne ? await findNamedProduct(items, words) : undefined);
+    const [only] = isOnlyOne ? await findNamedProducts(items, words) : [];
+    const named = findMeant(items, words, false) ?? only;
     if (!named) return;
     select(named, true);
     search.select();
