@@ -154,8 +154,8 @@ function takeToSearch(
 function takeWhereScanned(event: KeyboardEvent, code: string, place: Place | undefined): void {
   const { target } = event;
   const isInSearch = isTextField(target) && target.dataset.scan === 'search';
-  // From a button the figures of a code are led to the search, though a form takes what is scanned.
-  const isLed = target !== start && (takeBackForm !== undefined || (place !== undefined && isInSearch));
+  // From a button the figures of a code are led to the search, though the form that it belongs to takes what is scanned.
+  const isLed = target !== start && (takeBackForm !== undefined || (isInSearch && isOfForm(start, place)));
   const isSearch = isInSearch && !isLed;
   // The search handles its own Enter, but Tab would lead away from what is found.
   if (written === target && isSearch && event.key !== 'Tab') {
@@ -178,6 +178,12 @@ function takeWhereScanned(event: KeyboardEvent, code: string, place: Place | und
     } else takeBackText();
     tell(place, code, performance.now());
   });
+}
+
+/** Its corner stands below the place itself. */
+function isOfForm(element: EventTarget | null, place: Place | undefined): boolean {
+  if (!place?.current || !(element instanceof Element)) return false;
+  return place.current.contains(element) || element.matches('[data-corner]');
 }
 
 /** Whoever is gone by now hears of nothing. */

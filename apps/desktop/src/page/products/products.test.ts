@@ -448,6 +448,10 @@ it('takes the tag of a new product wherever its form has the keys, and leaves th
     expect(await search.inputValue()).toBe('K77');
     await barcode.fill('');
   }
+  // Whoever is at the list looks for the next one.
+  await page.getByRole('button', { name: '有货' }).focus();
+  await sendKeys(page, TAG);
+  await expect.poll(() => search.inputValue()).toBe(TAG.slice(0, -1).join(''));
 });
 
 it('saves by Ctrl Enter from any field, and nothing more by the next press', async () => {
