@@ -4,8 +4,9 @@ import { type Till, useOnce, useStore } from '../state/index.ts';
 import { useRefresh } from '../workspaces/index.ts';
 import { ExpenseTab } from './expense-tab.tsx';
 import { FinanceDesk } from './finance-desk.ts';
-import { ExpenseForm, PaymentForm, ReceiptForm } from './money-form.ts';
+import { ExpenseForm } from './money-form.ts';
 import type { MoneyKind } from './money-list.ts';
+import { PaymentForm, ReceiptForm } from './partner-money-form.ts';
 import { type MoneyRights, PartnerMoneyTab, type PartnerTab } from './partner-money-tab.tsx';
 
 export interface FinanceAdminProps extends MoneyRights {

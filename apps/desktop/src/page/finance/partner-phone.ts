@@ -1,0 +1,34 @@
+import type { AdminPartnerItem } from '@marwinto/shared/bridge';
+import { unformatPhoneNumber } from '@marwinto/shared/text';
+
+/** Fewer figures may as well be an amount. */
+export const PHONE_PART = 4;
+
+/** Whether a text could be an amount as well as a phone number. */
+export function isFigures(text: string): boolean {
+  return /\d/.test(text) && !/\p{L}/u.test(text);
+}
+
+/** The only one whose phone number begins or ends with these figures. */
+export function findByPhone(
+  partners: readonly AdminPartnerItem[],
+  figures: string,
+): AdminPartnerItem | undefined {
+  const typed = unformatPhoneNumber(figures);
+  const [found, another] = partners.filter(({ phone }) => {
+    const number = unformatPhoneNumber(phone ?? '');
+    return number.startsWith(typed) || number.endsWith(typed);
+  });
+  return another || typed.length < PHONE_PART ? undefined : found;
+}
+
+/**
+ * Parts an amount from the phone number that was typed on behind it. No amount has that many figures, so whatever else is as
+ * long is searched for, too.
+ */
+export function splitPhone(typed: string): { readonly amount: string; readonly phone: string } | undefined {
+  const figures = typed.replaceAll(',', '');
+  const [, amount = '', phone = ''] =
+    /^(.*)(1[3-9]\d{9})$/.exec(figures) ?? /^()(\d{11,})$/.exec(figures) ?? [];
+  return phone ? { amount, phone } : undefined;
+}
