@@ -116,6 +116,20 @@ describe('a receipt', () => {
     expect(new Set(requestsOf('createReceipt')).size).toBe(2);
   });
 
+  it('may be corrected at the corner, its customer and then its amount, but not twice', () => {
+    const desk = open('receipt');
+    const form = fill(desk, false);
+    form.leave();
+    form.choose(CUSTOMERS[2]);
+    form.leave();
+    expect(form.leaveToNext()).toBe(false);
+    form.type(13905);
+    form.leave();
+    expect(form.leaveToNext()).toBe(true);
+    expect(form.store.get().amount).toBeNull();
+    expect(desk.unbooked.get().bills).toContain(`${CUSTOMERS[2]?.name} ¥13,905.00`);
+  });
+
   it('takes its customer along, who is named for the next one anew', async () => {
     const desk = open('receipt');
     desk.partners.type({ keyword: '陈' });

@@ -41,7 +41,8 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
    * typed now is his money. Answers whether it was, and empties the form for him.
    */
   leaveToNext(): boolean {
-    if (!this.partner || this.left.length < 2) return false;
+    const { left, subject } = this;
+    if (!subject || left.filter((other) => other.subject === subject).length < 2) return false;
     this.noteLeft();
     this.reset();
     return true;

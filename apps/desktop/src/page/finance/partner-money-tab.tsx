@@ -142,7 +142,8 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
   }
 
   function typeAmount(next: number | null): void {
-    if (next === null || !form.leaveToNext()) {
+    const isFirstFigure = next !== null && next < 10;
+    if (!isFirstFigure || !form.leaveToNext()) {
       form.type(next);
       return;
     }
