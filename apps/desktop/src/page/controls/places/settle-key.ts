@@ -1,5 +1,5 @@
-import type { KeyboardEvent } from 'react';
-import { isComposing, tabStopsOf } from '../../keys/index.ts';
+import type { FocusEvent, KeyboardEvent } from 'react';
+import { isComposing, tabStopsOf, writeText } from '../../keys/index.ts';
 
 /** Ctrl Enter, pressed in the element itself and not in a dialog that was opened from it. */
 export function isPressToSettle(event: KeyboardEvent<HTMLElement>): boolean {
@@ -55,21 +55,48 @@ function nextFigure(field: HTMLElement, place: HTMLElement): HTMLElement | undef
   return isFigure(next) ? next : undefined;
 }
 
-/** Whoever types on at the corner has meant the next figure, or more of a name. Any other key, or a click elsewhere, ends that. */
+/** Whoever types on at the corner has meant the next figure, or more of a name. */
 function leadBack(figure: HTMLElement | undefined, name: HTMLElement | undefined): void {
-  const ended = new AbortController();
   // Beside a search they are for this field only while it lacks them: else they may be the number of the next product.
   const isMissing = figure instanceof HTMLInputElement && figure.value === '';
-  figure?.toggleAttribute('data-figures', isMissing);
+  figure?.toggleAttribute('data-lacking', isMissing);
+  onNextKey(document.activeElement, (key) => {
+    figure?.removeAttribute('data-lacking');
+    if (/^[\d.]$/.test(key)) figure?.focus();
+    // An input method tells no letter.
+    else if (/^(\p{L}|Process)$/u.test(key)) name?.focus();
+  });
+}
+
+/** Whoever deletes at the corner means the field that has led there, and what he has typed in it. */
+export function leadBackToDelete({ target: field, relatedTarget: corner }: FocusEvent): void {
+  const isText = field.matches('input:not([type="search"], [type="checkbox"])');
+  if (!isText || !(field instanceof HTMLInputElement) || !corner?.matches('[data-corner]')) return;
+  const { value: typed } = field;
+  onNextKey(corner, (key) => {
+    if (key !== 'Backspace' || !field.value) return;
+    const text = field.matches('[data-number]') ? figuresOf(typed, field.value) : field.value;
+    field.focus();
+    field.select();
+    writeText(text);
+  });
+}
+
+/** Without what the field shows beside them, such as the cents of a whole amount. Its number may be another one by now. */
+function figuresOf(typed: string, shown: string): string {
+  const number = Number(shown.replaceAll(',', ''));
+  return Number(typed) === number ? typed.replace(/\.00$/, '') : String(number);
+}
+
+/** Tells the next key that is struck there, or none once that is pressed or left. */
+function onNextKey(corner: Element | null, act: (key: string) => void): void {
+  const ended = new AbortController();
   const end = (event: Event): void => {
     const key = event instanceof globalThis.KeyboardEvent ? event.key : '';
     if (key === 'Shift') return;
     ended.abort();
-    figure?.removeAttribute('data-figures');
-    if (/^[\d.]$/.test(key)) figure?.focus();
-    // An input method tells no letter.
-    else if (/^(\p{L}|Process)$/u.test(key)) name?.focus();
+    act(key);
   };
-  for (const type of ['keydown', 'blur'])
-    document.activeElement?.addEventListener(type, end, { signal: ended.signal });
+  for (const type of ['keydown', 'click', 'blur'])
+    corner?.addEventListener(type, end, { signal: ended.signal });
 }

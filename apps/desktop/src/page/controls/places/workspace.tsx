@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useRef } from 'react';
 import { dropHeldEnter, useKeptKeys } from '../../keys/index.ts';
-import { isPressToSettle } from './settle-key.ts';
+import { isPressToSettle, leadBackToDelete } from './settle-key.ts';
 import styles from './workspace.module.css';
 
 export interface WorkspaceProps {
@@ -26,6 +26,7 @@ export function Workspace({ label, aside, hidden, children }: WorkspaceProps) {
       hidden={hidden}
       onKeyDownCapture={dropHeldEnter}
       onKeyDown={settleFromAnywhere}
+      onBlurCapture={leadBackToDelete}
     >
       {children}
     </main>
