@@ -754,6 +754,8 @@ it.each(['收款', '费用'])('goods that are scanned leave no amount, and book 
     }
   }
   expect([await screens.calls('createReceipt'), await screens.calls('createExpense')]).toEqual([[], []]);
+  await readMessage(page);
+  expect(await page.getByText('没有生效').count()).toBe(0);
 });
 
 it.each([

@@ -83,6 +83,9 @@ export const scenes: Scenes = {
     readTill: () => Promise.reject(new Error('目录数据库迁移失败，原库及待传单已保留。请导出诊断交给客服。')),
   }),
   退出时登录失效: opened(refusedOnLeaving()),
-  设置密码: opened({ currentSession: async () => ({ ...SESSION, needsPasswordSetup: true }) }),
+  设置密码: opened({
+    currentSession: async () => ({ ...SESSION, needsPasswordSetup: true }),
+    setupInitialPassword: async () => SESSION,
+  }),
   无开单权限: opened({ currentSession: async () => ({ ...SESSION, canReadCatalog: false }) }),
 };
