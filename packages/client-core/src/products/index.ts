@@ -38,7 +38,6 @@ export {
 } from './product-creation.ts';
 export {
   buildSupplierLinkQuotePayload,
-  isCorrectedPrice,
   prepareSupplierLinkUpserts,
   type SupplierInput,
   type SupplierLinkQuote,

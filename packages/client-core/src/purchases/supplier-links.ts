@@ -10,7 +10,7 @@ import {
   type SupplierLinkQuote,
   supplierLinkQuoteChanged,
 } from '../products/index.ts';
-import { fetchSkuSupplierLinks } from '../reads/index.ts';
+import { pickCanonicalSkuSupplierLinksBySku } from '../reads/index.ts';
 
 /** The fields of a purchase line that tell the supplier's price. */
 export interface SupplierLinkItem extends LinePackFields {
@@ -33,21 +33,38 @@ export function fetchLatestSupplierLinksForUpsert(
   items: readonly SupplierLinkItem[],
 ): RowOf<ProductSupplier>[] {
   const ids = items.map(({ productBusinessId }) => productBusinessId);
-  return fetchByTenantAndFieldChunks(database, ProductSupplier, tenantId, 'product_business_id', ids, [
-    eq('supplier_id', supplierId),
-    eq('is_latest', true),
-    eq('is_deleted', false),
-  ]);
+  return fetchByTenantAndFieldChunks(
+    database,
+    ProductSupplier,
+    tenantId,
+    'product_business_id',
+    ids,
+    liveOf(supplierId),
+  );
 }
 
+/** The links to update, one for each SKU, though devices that worked apart may have made several. */
 export function fetchLatestSkuSupplierLinksForUpsert(
   database: Database,
   tenantId: string,
   supplierId: string,
   items: readonly SupplierLinkItem[],
 ): RowOf<ProductSkuSupplier>[] {
-  const skuBusinessIds = items.map(({ skuBusinessId }) => skuBusinessId);
-  return fetchSkuSupplierLinks({ database, tenantId, supplierId, skuBusinessIds });
+  const ids = items.map(({ skuBusinessId }) => skuBusinessId);
+  return pickCanonicalSkuSupplierLinksBySku(
+    fetchByTenantAndFieldChunks(
+      database,
+      ProductSkuSupplier,
+      tenantId,
+      'sku_business_id',
+      ids,
+      liveOf(supplierId),
+    ),
+  );
+}
+
+function liveOf(supplierId: string) {
+  return [eq('supplier_id', supplierId), eq('is_latest', true), eq('is_deleted', false)] as const;
 }
 
 /** Records the supplier's current price of each product. The last line of a product decides. */
@@ -84,8 +101,7 @@ export function buildSkuSupplierLinkUpsertOpsSync(
     const quote = quoteFromUpsertItem(item);
     if (link) {
       if (!supplierLinkQuoteChanged(link, quote)) return [];
-      const updates = { ...quote, isDefault: true };
-      return prepareNextSkuSupplierVersion(database, link, { eventType: 'price_updated', updates });
+      return prepareNextSkuSupplierVersion(database, link, { eventType: 'price_updated', updates: quote });
     }
     const { productBusinessId, skuBusinessId } = item;
     return prepareNewRow(database, ProductSkuSupplier, {

@@ -69,34 +69,6 @@ describe('products', () => {
   });
 });
 
-it('each colour costs what was corrected for its supplier until it is bought at another price', async () => {
-  const skus = ['红', '蓝'].map((colorName) => ({ colorName, sizeName: 'M' }));
-  const { businessId } = await save('M1', { specMode: 'multi', skus });
-  const quote = async () =>
-    (await handlers.quote(MANAGER, SUPPLIER, businessId, 'supplier')).quote?.skus ?? [];
-  const prices = async () => (await quote()).map(({ activePiecePrice }) => activePiecePrice);
-  const [red, blue] = (await quote()).map(({ skuBusinessId }) => skuBusinessId);
-  const buy = (skuBusinessId = '', unitPrice = 0) => {
-    const allocations = [{ skuBusinessId, quantity: 1, unitPrice }];
-    return room.buy([{ productBusinessId: businessId, quantity: 1, unitPrice, allocations }]);
-  };
-  const correct = (supplierPrice: number | null) =>
-    save('M1', { businessId, specMode: 'multi', suppliers: [{ supplierId: SUPPLIER, supplierPrice }] });
-
-  await buy(red, 16);
-  await buy(blue, 15);
-  await correct(18);
-  expect(await prices()).toEqual([18, 18]);
-  await buy(red, 17.5);
-  expect(await prices()).toEqual([17.5, 18]);
-  const billNo = await buy(blue, 18);
-  room.synchronise();
-  await handlers.voidPurchaseOrder(MANAGER, billNo);
-  expect(await prices()).toEqual([17.5, 18]);
-  await correct(null);
-  expect(await prices()).toEqual([17.5, 15]);
-});
-
 describe('a scanned tag', () => {
   const skus = ['S', 'M'].map((sizeName) => ({ colorName: '红', sizeName }));
   const tag = (sizes: string, barcode: string) =>
