@@ -129,8 +129,14 @@ export class SalesOrderService extends TradeService<SalesOrderServiceDependencie
     );
   }
 
-  /** Voids a sale in the local books, or has the server do so, and answers its cancelled version. */
-  async cancel(params: TradeCancelParams): Promise<SalesOrder | CancelledSale> {
+  /**
+   * Voids a sale in the local books, or has the server do so, and answers its cancelled version. `beforeOnline` may
+   * refuse before the server is asked.
+   */
+  async cancel(
+    params: TradeCancelParams,
+    beforeOnline?: () => Promise<void>,
+  ): Promise<SalesOrder | CancelledSale> {
     const { database, eventStore } = this.dependencies;
     const route = await this.routeCancellation(params, {
       model: SalesOrder,
@@ -143,6 +149,7 @@ export class SalesOrderService extends TradeService<SalesOrderServiceDependencie
       const { permit, write: writer } = route;
       return executeLocalSaleCancel({ database, eventStore, orders: this }, { params, permit, writer });
     }
+    await beforeOnline?.();
     const onlineTrade = this.requireOnlineTrade();
     return executeOnlineSaleCancel({ ...params, database, onlineTrade, head: route.head });
   }

@@ -1,9 +1,8 @@
-import { findLatestHeaderByBillNo, SalesOrder } from '@marwinto/client-core/database';
-import { findLatestSettledDocument, findSuccessor, isCancelledRow } from '@marwinto/client-core/reads';
+import { findLatestSettledDocument } from '@marwinto/client-core/reads';
 import { acknowledgeSyncNotices, readUnseenSyncNotices } from '@marwinto/client-core/sync';
 import { findConfirmedRetailSettlement } from '@marwinto/client-core/tenant-settings';
 import type { CatalogScope, SyncNotice } from '@marwinto/shared/bridge';
-import { CHECK_RECORDS, isDocumentTerminalCancelled, VOIDED_TWICE } from '@marwinto/shared/documents';
+import { isDocumentTerminalCancelled, VOIDED_TWICE } from '@marwinto/shared/documents';
 import type { HandlerDeps } from './family.ts';
 
 /** Refuses to void what another till has voided. Checked first, because the server answers both tills alike. */
@@ -21,23 +20,6 @@ export async function assertStillStands(
   await syncAfterOnlineWrite();
   const document = findLatestSettledDocument(database, table, { tenantId, billNo });
   if (document && isDocumentTerminalCancelled(document)) throw new Error(VOIDED_TWICE);
-}
-
-/**
- * Refuses to copy a sale that another till may have copied. The server answers both alike, so without its rows only a
- * till that knew just before that the sale stood can take the void for its own.
- */
-export function assertNotReopened(
-  { database }: HandlerDeps,
-  { tenantId }: CatalogScope,
-  billNo: string,
-  wasUpToDate: boolean,
-): void {
-  const sale = findLatestHeaderByBillNo(database, SalesOrder, { tenantId, billNo });
-  if (!sale) return;
-  const isKnown = wasUpToDate || isCancelledRow(sale);
-  if (isKnown && !findSuccessor(database, sale)) return;
-  throw new Error(`原单 ${billNo} 已作废，可能已在别处重新开过。${CHECK_RECORDS}`);
 }
 
 /** Another till may have been faster: nobody must hand out money or goods for what the server has just refused. */

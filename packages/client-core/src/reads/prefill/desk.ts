@@ -86,7 +86,7 @@ export function readSaleDeal(
 }
 
 /** The sale that has taken the place of a voided one, and its money with it. It may be void itself by now. */
-export function findSuccessor({ storage }: Database, order: RowOf<SalesOrder>): string | undefined {
+function findSuccessor({ storage }: Database, order: RowOf<SalesOrder>): string | undefined {
   const sale = storage.first<{ billNo: string }>(
     `SELECT bill_no AS billNo FROM sales_orders
     WHERE tenant_id = ? AND is_latest = 1 AND is_deleted = 0 AND shop_id = ? AND bill_date >= ?
