@@ -127,6 +127,14 @@ export const PLANTED_FAULTS: Readonly<Record<string, readonly Mistake[]>> = {
       wrong: 'continue;',
     },
   ],
+  /** A till reopens bills that another one has voided. */
+  'reopened-twice': [
+    {
+      file: 'packages/client-core/src/documents/void-for-copy.ts',
+      right: 'const isOwn = !by || [head.id, head.raw.cancelled_by].includes(by);',
+      wrong: 'const isOwn = true;',
+    },
+  ],
   /** The void of a purchase takes back what was paid later too. */
   'later-payments': [
     {
