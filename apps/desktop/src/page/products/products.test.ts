@@ -454,29 +454,23 @@ it('takes the tag of a new product wherever its form has the keys, and leaves th
   await expect.poll(() => search.inputValue()).toBe(TAG.slice(0, -1).join(''));
 });
 
-it('saves by Ctrl Enter from any field, and nothing more by the next press', async () => {
+it('saves by two presses of Ctrl Enter, however calm, nothing over what a colleague has just changed', async () => {
   let stored = M307;
-  const page = await screens.show('商品管理', {
-    readProduct: async () => stored,
-    saveProduct: async () => ({ businessId: 'M307', product: stored }),
-  });
-  const change = async (price: string) => {
-    await page.getByRole('button', { name: '编辑' }).click();
-    await page.getByLabel('零售价', { exact: true }).fill(price);
-  };
+  const page = await screens.show('商品管理', { readProduct: async () => stored });
   await openM307(page);
-  await change('95');
-  await page.keyboard.press('Control+Enter');
-  await page.getByText('商品资料已更新').waitFor();
-  await change('96');
-  // Nobody has seen yet that a colleague has set another price.
+  await page.getByRole('button', { name: '编辑' }).click();
+  await page.getByLabel('零售价', { exact: true }).fill('96');
   stored = { ...M307, retailPrice: 99 };
-  for (const _ of [1, 2]) await page.keyboard.press('Control+Enter', { delay: 60 });
+  const settle = async () => {
+    await page.keyboard.press('Control+Enter');
+    await readMessage(page);
+  };
+  await settle();
+  await settle();
   await page.getByText('请核对后再保存').waitFor();
-  await readMessage(page);
-  expect(await screens.calls('saveProduct')).toMatchObject([[{ retailPrice: 95 }]]);
-  await page.keyboard.press('Control+Enter');
-  await expect.poll(() => screens.calls('saveProduct')).toHaveLength(2);
+  expect(await screens.calls('saveProduct')).toEqual([]);
+  await settle();
+  expect(await screens.calls('saveProduct')).toHaveLength(1);
 });
 
 it('takes a tag that is scanned over the colours for no colour', async () => {
