@@ -1,7 +1,7 @@
 import type { AdminProductRecord } from '@marwinto/shared/bridge';
 import { type SpecMode, sortSkusForDisplay } from '@marwinto/shared/sku';
 import type { KnownProduct } from '../../workspaces/index.ts';
-import { emptySkuDraft, mergeChosenSpecs, type PriceField, type SkuDraftRows } from './sku-rows.ts';
+import { emptySkuDraft, mergeChosenSpecs, type SkuDraftRows } from './sku-rows.ts';
 
 /** A product as its form holds it while it is typed. */
 export interface ProductFormDraft {
@@ -31,8 +31,6 @@ export interface ProductFormDraft {
   readonly supplierPrice: string;
   /** At least one. */
   readonly skus: SkuDraftRows;
-  /** The prices above that were handed down to all sizes, in place of those that they had. */
-  readonly handedPrices?: Readonly<Partial<Record<PriceField, string>>>;
 }
 
 export function createEmptyProductDraft(specMode: SpecMode = 'single'): ProductFormDraft {

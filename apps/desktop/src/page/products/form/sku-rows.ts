@@ -15,7 +15,7 @@ export interface SkuDraftRow {
   readonly costPrice: string;
   /** Opening stock of a new one. */
   readonly initialQty: string;
-  /** The prices that were typed for this size itself, and don't follow those of the product. */
+  /** True for prices that were typed for this size itself, false for those that were handed down from the product. */
   readonly typedPrices?: Readonly<Partial<Record<PriceField, boolean>>>;
 }
 

@@ -17,11 +17,11 @@ import { isComposing } from '../../keys/index.ts';
 import { useStore } from '../../state/index.ts';
 import {
   addSkuRow,
+  applyDefaultPricesToSkus,
   applyQuickAttributeToSkus,
   canRemoveSkuRow,
   changeSkuRow,
   fillOnlyName,
-  handDownPrices,
   isCompleteRow,
   isHalfFilledRow,
   mergeChosenSpecs,
@@ -125,7 +125,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
             variant="ghost"
             size="sm"
             disabled={isBusy}
-            onClick={() => form.change(handDownPrices(form.store.get().draft))}
+            onClick={() => changeRows((rows) => applyDefaultPricesToSkus(rows, retailPrice, costPrice))}
           >
             统一下发上方价格
           </Button>
