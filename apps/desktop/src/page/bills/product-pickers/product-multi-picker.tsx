@@ -19,11 +19,9 @@ import {
   rowWithKeys,
   SearchField,
 } from '../../controls/index.ts';
-import { isComposing, keepKeysUntil } from '../../keys/index.ts';
+import { isComposing } from '../../keys/index.ts';
 import { LoadMore, PagedList, useOnce, useStore } from '../../state/index.ts';
 import { fromAdminProduct, type PickerProduct, type PriceMode } from '../lines/index.ts';
-import { findNamedProducts } from './named-product.ts';
-import { findMeant } from './product-search.ts';
 
 export interface ProductMultiPickerProps {
   readonly priceMode: PriceMode;
@@ -72,25 +70,10 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
   }, [list]);
 
   function select(product: PickerProduct, isSelected: boolean): void {
-    setSelection((before) => {
-      const next = new Map(before);
-      if (isSelected) next.set(product.businessId, product);
-      else next.delete(product.businessId);
-      return next;
-    });
-  }
-
-  /** The next words take the place of those that have named a product. */
-  async function selectNamed(search: HTMLInputElement): Promise<void> {
-    if (!(await list.settle())) return;
-    const { items, hasMore, query } = list.store.get();
-    const words = query.keyword.trim();
-    const isOnlyOne = items.length === 1 && !hasMore;
-    const [only] = isOnlyOne ? await findNamedProducts(items, words) : [];
-    const named = findMeant(items, words, false) ?? only;
-    if (!named) return;
-    select(named, true);
-    search.select();
+    const next = new Map(selection);
+    if (isSelected) next.set(product.businessId, product);
+    else next.delete(product.businessId);
+    setSelection(next);
   }
 
   async function add(): Promise<void> {
@@ -166,11 +149,6 @@ export function ProductMultiPicker(props: ProductMultiPickerProps) {
             disabled={isAdding}
             value={query.keyword}
             onChange={(keyword) => list.type({ keyword })}
-            onKeyDown={(event) => {
-              if (event.key !== 'Enter' || event.ctrlKey || isComposing(event) || !query.keyword.trim())
-                return;
-              keepKeysUntil(selectNamed(event.currentTarget));
-            }}
           />
         </PanelHeader>
         <PanelBody>

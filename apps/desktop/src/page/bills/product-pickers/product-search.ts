@@ -520,7 +520,7 @@ export class ProductSearch {
 const STYLE_NUMBER = /^\d{3,}$/;
 
 /** Finds the product named in full, or the only one with this style number, whose digits other tags may contain. */
-export function findMeant(
+function findMeant(
   products: readonly PickerProduct[],
   text: string,
   isScan: boolean,
