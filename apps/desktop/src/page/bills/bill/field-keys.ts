@@ -24,8 +24,8 @@ export function moveOnBill(
   const line = event.currentTarget.contains(stop) ? stop.closest('li') : null;
   if (!line || event.ctrlKey || event.metaKey || event.altKey) return;
   const isField = stop instanceof HTMLInputElement;
-  // Whoever corrects a bill that is being booked has to hear that it goes out as it was.
-  if (isField && findLine(line, bills).bill?.isLocked()) {
+  // Whoever corrects a bill that is being booked has to hear that it goes out as it was. A letter has led to the search by now.
+  if (isField && stop === document.activeElement && findLine(line, bills).bill?.isLocked()) {
     nameUnused(event.nativeEvent);
     if (event.key.length === 1) event.preventDefault();
   }
