@@ -36,6 +36,16 @@ it.each([
   await page.getByText(sum).first().waitFor();
 });
 
+it('an arrow key that is held down leads to the beginning of a price, and not on to the quantity', async () => {
+  const page = await screens.show('新的一单');
+  await scan(page, 'W66');
+  await press(page, 'ArrowDown Tab');
+  for (let turn = 0; turn < 3; turn++) await page.keyboard.down('ArrowLeft');
+  await page.keyboard.up('ArrowLeft');
+  await press(page, '1 Enter');
+  await page.getByText('¥135.50').first().waitFor();
+});
+
 it('the arrow keys lead to the side of an exchange that is in hand, though the same goods come back', async () => {
   const page = await screens.show('退换货');
   const quantities = page.getByRole('textbox', { name: 'W66 羊绒围巾数量' });
