@@ -135,18 +135,16 @@ export function prepareCartLinesForCustomerSwitch(
       ...numbersBySku(skus, ({ defaultPrice }) => defaultPrice),
       ...numbersBySku(typed, ({ skuBusinessId: id }) => line.priceBySku[id]),
     };
-    if (line.pricedByDocument) return { ...line, skus, priceBySku, quoteStatus, quotedCustomerId: null };
+    const unquoted = { skus, priceBySku, quoteLoaded: false, quoteStatus, quotedCustomerId: null } as const;
+    // Its unit stays with what was written.
+    if (line.pricedByDocument) return { ...rest, priceEditedBySku, packEdited: true, ...unquoted };
     return {
       ...rest,
+      ...unquoted,
       ...(isPaper && { priceEditedBySku }),
       ...(!isPurchase(line.scene) && typedPriceOf(line)),
-      skus,
-      priceBySku,
       hasCustomerHistory: false,
       packEdited: isPaper && packEdited,
-      quoteLoaded: false,
-      quoteStatus,
-      quotedCustomerId: null,
       quoteError: null,
     };
   });

@@ -176,6 +176,10 @@ describe('a price that the shop changes while the bill is open', () => {
     ['before it had any', scarf],
     ['but not the one that was agreed on', first(updateCartLineSkuPrice([priced], 'W66', 'W66-', 30))],
     ['with its customer', first(prepareCartLinesForCustomerSwitch([priced], 'wang'))],
+    [
+      'with its customer, where a paper has left it out',
+      first(prepareCartLinesForCustomerSwitch([{ ...priced, pricedByDocument: true }], 'wang')),
+    ],
   ])('is nothing new %s', (_, line) => {
     expect(formerPriceOf(applyQuoteToCartLine(line, dearer, true, 'wang'))).toBeUndefined();
   });
