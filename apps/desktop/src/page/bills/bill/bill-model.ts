@@ -343,8 +343,12 @@ export class BillModel {
   /** Shows the colours and sizes of a line, and leads the keys there, or to one SKU of it. */
   openLine(productId: string, skuId?: string): void {
     this.closeLines(productId);
-    this.replace(changeLine(this.lines, productId, (line) => ({ ...line, expanded: true })));
+    this.showSizes(productId);
     this.want(productId, skuId);
+  }
+
+  showSizes(productId: string): void {
+    this.replace(changeLine(this.lines, productId, (line) => ({ ...line, expanded: true })));
   }
 
   closeLine(productId: string): void {

@@ -55,7 +55,10 @@ export function moveOnBill(
   const { bill, product } = findLine(line, bills);
   if (event.key === 'Escape' || (event.key === 'Enter' && isField)) {
     event.preventDefault();
-    if (event.key === 'Escape' || !bill?.isNamedAgain(event.timeStamp)) leave();
+    if (event.key !== 'Escape' && bill?.isNamedAgain(event.timeStamp)) return;
+    leave();
+    const isFilled = event.key === 'Enter' && isFillField(stop) && place === 0;
+    if (isFilled) leadBack(line, () => bill?.showSizes(product));
   } else if (step) {
     event.preventDefault();
     const index = bill?.lines.findIndex(({ productId }) => productId === product) ?? -1;
@@ -69,6 +72,22 @@ export function moveOnBill(
     else if (neighbour) bill?.want(neighbour.productId);
     else if (step < 0) leave();
   }
+}
+
+/** Whoever fills in colour after colour may press Enter behind each one: the keys that lead on from there do so at once. */
+function leadBack(line: Element, showSizes: () => void): void {
+  const goOn = (event: Event): void => {
+    if (!(event instanceof KeyboardEvent) || !/^(Page|ArrowDown)/.test(event.key)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    flushSync(showSizes);
+    const [field] = fillFieldsOf(line);
+    field?.focus();
+    field?.dispatchEvent(new KeyboardEvent(event.type, event));
+  };
+  const search = document.activeElement;
+  search?.addEventListener('keydown', goOn, { once: true });
+  search?.addEventListener('blur', () => search.removeEventListener('keydown', goOn), { once: true });
 }
 
 /** The next price below. From a price for all sizes the keys skip those of the single sizes. */
