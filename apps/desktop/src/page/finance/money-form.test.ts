@@ -116,18 +116,23 @@ describe('a receipt', () => {
     expect(new Set(requestsOf('createReceipt')).size).toBe(2);
   });
 
-  it('may be corrected at the corner, its customer and then its amount, but not twice', () => {
+  it('names whose money was left when the next amount follows, and what that was typed over', async () => {
     const desk = open('receipt');
     const form = fill(desk, false);
     form.leave();
+    // One Enter too many leads to the corner once more, with the last one's amount.
     form.choose(CUSTOMERS[2]);
     form.leave();
-    expect(form.leaveToNext()).toBe(false);
-    form.type(13905);
-    form.leave();
-    expect(form.leaveToNext()).toBe(true);
-    expect(form.store.get().amount).toBeNull();
-    expect(desk.unbooked.get().bills).toContain(`${CUSTOMERS[2]?.name} ¥13,905.00`);
+    for (const amount of [13905, 149]) {
+      form.type(amount);
+      form.leave();
+    }
+    await form.submit();
+    const [booking] = sent('createReceipt');
+    expect(booking).toMatchObject({ customerId: CUSTOMERS[2]?.id, amount: 149 });
+    expect(booking).not.toHaveProperty('remark');
+    expect(desk.store.get().status).toMatch(/ ¥149.00（改自 ¥13,905.00）$/);
+    expect(desk.unbooked.get().bills).toEqual([`${customer?.name} ¥60.00`]);
   });
 
   it('takes its customer along, who is named for the next one anew', async () => {

@@ -2,7 +2,7 @@ import type { AdminPartnerItem } from '@marwinto/shared/bridge';
 import { unformatPhoneNumber } from '@marwinto/shared/text';
 
 /** Fewer figures may as well be an amount. */
-export const PHONE_PART = 4;
+const PHONE_PART = 4;
 
 /** Whether a text could be an amount as well as a phone number. */
 export function isFigures(text: string): boolean {
