@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { describe, expect, it } from 'vitest';
+import { press as strike } from '../../sales/testing/hands.ts';
 import { openScenes } from '../../testing/open-scenes.ts';
 
 const screens = openScenes(import.meta.dirname, 'bill.scenes.tsx');
@@ -9,7 +10,7 @@ const focused = (page: Page) =>
   );
 
 async function press(page: Page, keys: string): Promise<string | null | undefined> {
-  for (const key of keys.split(' ')) await page.keyboard.press(key);
+  await strike(page, keys);
   return await focused(page);
 }
 

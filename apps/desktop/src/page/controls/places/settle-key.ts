@@ -70,13 +70,16 @@ function leadBack(figure: HTMLElement | undefined, name: HTMLElement | undefined
 
 /** Whoever deletes at the corner means the field that has led there, and what he has typed in it. */
 export function leadBackToDelete({ target: field, relatedTarget: corner }: FocusEvent): void {
-  const isText = field.matches('input:not([type="search"], [type="checkbox"])');
-  if (!isText || !(field instanceof HTMLInputElement) || !corner?.matches('[data-corner]')) return;
+  const isText =
+    field instanceof HTMLInputElement && !field.matches('[type="search"], [type="checkbox"], [type="file"]');
+  if (!isText || !corner?.matches('[data-corner]')) return;
   const { value: typed } = field;
   onNextKey(corner, (key) => {
-    if (key !== 'Backspace' || !field.value) return;
     const text = field.matches('[data-number]') ? figuresOf(typed, field.value) : field.value;
+    if (key !== 'Backspace' || !text) return;
     field.focus();
+    // It may be off, or gone with its bill or dialog.
+    if (field !== document.activeElement) return;
     field.select();
     writeText(text);
   });
@@ -84,6 +87,8 @@ export function leadBackToDelete({ target: field, relatedTarget: corner }: Focus
 
 /** Without what the field shows beside them, such as the cents of a whole amount. Its number may be another one by now. */
 function figuresOf(typed: string, shown: string): string {
+  // A price that is still asked for is a word.
+  if (!/\d/.test(shown)) return '';
   const number = Number(shown.replaceAll(',', ''));
   return Number(typed) === number ? typed.replace(/\.00$/, '') : String(number);
 }
