@@ -11,7 +11,7 @@ const FEATURES: readonly (readonly [icon: IconName, text: string])[] = [
 /** Frames the login card. */
 export function LoginLayout({ children }: { readonly children: ReactNode }) {
   return (
-    <main className={styles.login}>
+    <main className={styles.login} data-login>
       <Ridges />
       <div className={styles.loginContent}>
         <section className={styles.loginPitch}>
