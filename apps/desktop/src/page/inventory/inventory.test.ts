@@ -175,7 +175,7 @@ it.each([
   await press(page, 'Enter');
   await readMessage(page);
   await page.keyboard.type('T118', { delay: 60 });
-  await page.getByText(`没有加入本单：${typed}`).waitFor();
+  await page.getByText(`没有加上：${typed}`).waitFor();
 });
 
 it.each(['新的盘点', '新的调拨'])(
