@@ -135,6 +135,25 @@ describe('a receipt', () => {
     expect(desk.unbooked.get().bills).toEqual([`${customer?.name} ¥60.00`]);
   });
 
+  it('stays named as refused when somebody else pays the same sum, which the form has back', async () => {
+    const refusals = [new Error('数据库忙')];
+    const createReceipt = async (input: unknown) => {
+      const refusal = refusals.pop();
+      if (refusal) throw refusal;
+      return await booked('createReceipt', 'RC-1')(input);
+    };
+    const desk = open('receipt', { createReceipt });
+    const form = fill(desk, false);
+    await form.submit();
+    form.choose(CUSTOMERS[2]);
+    await form.submit();
+    expect(sent('createReceipt')).toMatchObject([
+      { customerId: customer?.id },
+      { customerId: CUSTOMERS[2]?.id },
+    ]);
+    expect(desk.unbooked.get().bills).toEqual([`${customer?.name} ¥60.00`]);
+  });
+
   it('takes its customer along, who is named for the next one anew', async () => {
     const desk = open('receipt');
     desk.partners.type({ keyword: '陈' });

@@ -144,12 +144,13 @@ export abstract class MoneyForm<More extends object> {
         void this.submit();
       },
     };
-    const { desk, unsettled, content, bill, left, corrections } = this;
+    const { desk, unsettled, content, subject, bill, left, corrections } = this;
     const fields = this.store.get();
     const takeBack = this.remember();
     const requestId = this.request.current;
-    // What was refused may have been named for somebody else.
-    for (const named of [this, ...left]) desk.forgetUnbooked(named.bill);
+    // Another's may be the same sum, which is in the form again because it was refused.
+    const own = left.filter((other) => other.subject === subject);
+    for (const named of [bill, ...own.map((other) => other.bill)]) desk.forgetUnbooked(named);
     this.reset();
     const emptied = this.content;
     await desk.book({

@@ -30,8 +30,8 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   private missed: object | undefined;
 
   constructor(desk: FinanceDesk) {
-    const empty = { remark: '', isWholeDebt: false, isNamed: false };
-    super(desk, empty, empty);
+    const empty = { remark: '', isWholeDebt: false };
+    super(desk, { ...empty, isNamed: false }, empty);
     subscribeAll([this.store, desk.partners.store], () => this.followDebt());
   }
 
@@ -93,6 +93,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
   /** Who was named goes with his bill. */
   override reset(): void {
     super.reset();
+    this.store.set({ isNamed: false });
     const { partners } = this.desk;
     partners.choose(undefined);
     if (this.keyword) partners.type({ keyword: '' });

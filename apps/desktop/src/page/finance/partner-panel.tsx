@@ -52,7 +52,8 @@ export function PartnerPanel(props: PartnerPanelProps) {
     const { query, items, hasMore, chosen: pointedAt } = list.store.get();
     const keyword = query.keyword.trim();
     const [first, another] = items;
-    const byPhone = isFigures(keyword);
+    // A stall may be called by its number.
+    const byPhone = isFigures(keyword) && !items.some(({ name }) => name === keyword);
     const only = byPhone ? !hasMore && findByPhone(items, keyword) : !another && first;
     const meant = pointedAt ?? only;
     if (meant) {

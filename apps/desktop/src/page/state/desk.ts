@@ -81,7 +81,7 @@ export class Desk implements Reporters {
   private refresh: (() => Promise<unknown>) | undefined;
   private news = { status: '', toldAt: -READ_MS };
   /** When the last error was told. */
-  protected failedAt = -READ_MS;
+  private failedAt = -READ_MS;
 
   constructor(failure: string) {
     this.failure = failure;
