@@ -126,7 +126,7 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         }
       />
       <MoneyFoot
-        bill={form.requestId}
+        form={form}
         label={labelOf(expenseType)}
         action="确认登记费用"
         amountLabel="支出费用金额（元）"
@@ -140,7 +140,6 @@ export function ExpenseTab({ ref, desk, form }: ExpenseTabProps) {
         onMethod={(next) => form.store.set({ method: next })}
         isWaiting={!amount}
         onSubmit={submit}
-        onLeave={form.leave}
         before={
           <Gauge label="收款方" span="wide">
             <input

@@ -193,7 +193,7 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         }
       />
       <MoneyFoot
-        bill={form.requestId}
+        form={form}
         label={isTopUp ? '客户充值' : words.verb}
         action={mayBook ? `确认${words.verb}` : refusal}
         amountLabel={`${words.verb}金额`}
@@ -211,7 +211,6 @@ export function PartnerMoneyTab(props: PartnerMoneyTabProps) {
         disabled={!mayBook}
         isWaiting={!partner || !amount}
         onSubmit={submit}
-        onLeave={form.leave}
         before={
           <Gauge label={words.partner} note={partner && balanceNoteOf(partner, isTopUp)} span="wide">
             <input data-kind="text" readOnly value={partner?.name ?? ''} />
