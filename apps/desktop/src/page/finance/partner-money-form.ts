@@ -87,7 +87,7 @@ abstract class PartnerMoneyForm extends MoneyForm<PartnerMoneyFields> {
     if (isAgain) this.store.set({ isNamed: false });
     else this.waitForPartner();
     this.missed = query;
-    if (problem) this.refuse(problem);
+    this.refuse(problem);
   }
 
   /** Who was named goes with his bill. */
