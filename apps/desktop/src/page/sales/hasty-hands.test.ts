@@ -55,6 +55,8 @@ it('a part that came back is not followed by the rest, however often the key is 
   });
   await page.getByText('可退 90').click();
   await page.getByLabel('退回数量').fill('4');
+  // A double press, however long a busy machine takes for it.
+  await slowDown(page, 1000);
   await press(page, 'Control+Enter Control+Enter');
   await cornerReady(page, '确认退货');
   expect(await screens.calls('returnSale')).toEqual([]);
