@@ -108,7 +108,7 @@ export function SkuEditor({ form, lists, seesCosts, defaultBaseUnit, next }: Sku
           colors={usedNames(skus, 'colorName')}
           sizes={usedNames(skus, 'sizeName')}
           specAxisLabels={form.specAxisLabels}
-          allowsOneAxis
+          mayLack={['color', 'size']}
           onConfirm={(colors, sizes) => changeRows((rows) => mergeChosenSpecs(rows, colors, sizes))}
           onClose={() => setIsSelecting(false)}
         />
