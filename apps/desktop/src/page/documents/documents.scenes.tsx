@@ -11,6 +11,7 @@ const center = (answers: Answers = {}, props: Partial<DocumentCenterProps> = {})
         retail={false}
         pointsVisible
         onCopy={() => () => undefined}
+        onReturn={() => undefined}
         {...props}
       />
       <EarlyKeysNotice />
