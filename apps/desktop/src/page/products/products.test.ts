@@ -188,6 +188,8 @@ it('takes what is typed on behind the style of a new product for more of its nam
   await sendKeys(page, [...'6900000000039', 'Enter']);
   await expect.poll(() => page.getByLabel('条码').inputValue()).toBe('6900000000039');
   expect(await price.inputValue()).toBe('');
+  // An Enter that comes sooner than anybody strikes it is the scanner's second one.
+  await readMessage(page);
   await code.focus();
   await page.keyboard.type('\n129\n', { delay: 70 });
   expect([await code.inputValue(), await price.inputValue()]).toEqual(['K77Tee', '129']);
