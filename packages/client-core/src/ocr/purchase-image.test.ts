@@ -18,6 +18,7 @@ it('finds the goods that a line means, and leaves the choice to the user where s
     product('T5 纯棉T恤'),
     product('Q210 半身裙 黑'),
     product('Q210 半身裙 白'),
+    product('8811 牛仔裤'),
     product('围裙'),
     product('S9 发夹'),
     product('W66 围裙'),
@@ -32,6 +33,7 @@ it('finds the goods that a line means, and leaves the choice to the user where s
     ['M307__加绒卫衣', 12, null],
     ['T5 纯棉T恤', 99, 'T5 纯棉T恤'],
     ['Q210__半身裙', 10, null],
+    ['8811__T恤', 12, null],
     ['围裙', 10, '围裙'],
     ['s9', 12, 'S9 发夹'],
     ['S8', 10, null],
@@ -50,6 +52,7 @@ it('finds the goods that a line means, and leaves the choice to the user where s
   expect(undecided).toEqual([
     ['M307__加绒卫衣', ['M307 卫衣 加绒', '配M307 卫衣绳']],
     ['Q210__半身裙', ['Q210 半身裙 白', 'Q210 半身裙 黑']],
+    ['8811__T恤', ['8811 牛仔裤']],
   ]);
   expect(products.map(({ code }) => code)).toEqual(
     expect.arrayContaining(undecided.flatMap(([, ids]) => ids ?? [])),
