@@ -1046,9 +1046,10 @@ it('figures behind a sale that was looked for are its payment, or begin the numb
   const search = page.getByLabel('查找销售单');
   await search.click();
   await type(page, ORIGINAL.billNo);
-  await press(page, 'Enter 5');
+  await press(page, 'Enter');
+  const next = await typeBlindly(page, ['5']);
   expect(await page.getByLabel('本次收款金额').inputValue()).toBe('5');
-  await press(page, 'w 3');
+  await typeBlindly(page, ['w', '3'], next);
   expect(await search.inputValue()).toBe('5w3');
   // Whoever goes to the search by himself looks for figures, too.
   await search.fill(ORIGINAL.billNo);
